@@ -1,1 +1,3 @@
+export { BrowserSessionController, type TabMetaInput } from './session-controller.js';
+export type * from './topology-transition.js';
 export type * from './types.js';
