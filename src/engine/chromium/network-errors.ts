@@ -1,6 +1,8 @@
 /** Chromium's network errors: the numbers of `net::ERR_*`, by the name after that prefix. */
 const NUMBERS: Readonly<Record<string, number>> = {
+  IO_PENDING: -1,
   FAILED: -2,
+  ABORTED: -3,
   INVALID_ARGUMENT: -4,
   INVALID_HANDLE: -5,
   FILE_NOT_FOUND: -6,
