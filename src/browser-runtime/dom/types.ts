@@ -258,7 +258,10 @@ export interface SnapshotDocument {
   index: number;
   root: SnapshotDocumentRoot;
   documentRoots: SnapshotNode[];
+  /** By their position in the document's node table. */
   nodes: SnapshotNode[];
+  /** In document order: parents come before their children. */
+  ordered: SnapshotNode[];
 }
 
 export interface EnhancedSnapshotStats {

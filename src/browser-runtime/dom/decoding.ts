@@ -1,0 +1,157 @@
+import type { AccessibilityEntry, AttributeMap, CapturedNodes, RareFlags, RareNumbers, RareStrings } from './types.js';
+
+type Strings = readonly string[] | undefined;
+
+/** A page may put a million attributes on one element; no real one comes near this. */
+const MAX_ATTRIBUTES = 1000;
+
+/** In the order in which they name a control. */
+const TEXT_ATTRIBUTES = ['aria-label', 'placeholder', 'title', 'alt', 'value', 'name'];
+
+export function readString(strings: Strings, position: unknown): string {
+  return typeof position === 'number' ? (strings?.[position] ?? '') : '';
+}
+
+export function parseAttributes(strings: Strings, raw: readonly number[] | undefined): AttributeMap {
+  const attributes: AttributeMap = {};
+  if (!Array.isArray(raw)) return attributes;
+  const end = Math.min(raw.length - 1, 2 * MAX_ATTRIBUTES);
+  for (let at = 0; at < end; at += 2) {
+    const name = readString(strings, raw[at]);
+    if (name) attributes[name] = readString(strings, raw[at + 1]);
+  }
+  return attributes;
+}
+
+/** Where each node stands in a sparse column, made once for each column: a search for every node would be quadratic. */
+const positionsByColumn = new WeakMap<readonly number[], Map<number, number>>();
+
+function rarePosition(index: readonly number[] | undefined, nodeIndex: number): number | undefined {
+  if (!Array.isArray(index) || !index.length) return undefined;
+  let positions = positionsByColumn.get(index);
+  if (!positions) {
+    positions = new Map();
+    for (let at = index.length - 1; at >= 0; at--) positions.set(index[at], at);
+    positionsByColumn.set(index, positions);
+  }
+  return positions.get(nodeIndex);
+}
+
+export function parseRareValue(
+  rare: RareStrings | RareNumbers | readonly unknown[] | undefined,
+  nodeIndex: number,
+): unknown {
+  if (!rare) return undefined;
+  if (Array.isArray(rare)) return rare[nodeIndex];
+  const { index, value } = rare as RareStrings;
+  if (!Array.isArray(value)) return undefined;
+  const position = rarePosition(index, nodeIndex);
+  return position === undefined ? undefined : value[position];
+}
+
+/** Reads the sparse form only: a dense list gives the empty text. */
+export function parseRareString(
+  strings: Strings,
+  rare: RareStrings | readonly unknown[] | undefined,
+  nodeIndex: number,
+): string {
+  return Array.isArray(rare) ? '' : readString(strings, parseRareValue(rare, nodeIndex));
+}
+
+export function parseRareBoolean(rare: RareFlags | undefined, nodeIndex: number): boolean {
+  return rarePosition(rare?.index, nodeIndex) !== undefined;
+}
+
+/** What is ticked and chosen now wins over the markup. Changes `attributes`. */
+export function applyLiveFormState(
+  nodes: CapturedNodes,
+  nodeIndex: number,
+  tag: string,
+  attributes: AttributeMap,
+): void {
+  if (tag === 'option') {
+    if (nodes.optionSelected) setFlag(attributes, 'selected', parseRareBoolean(nodes.optionSelected, nodeIndex));
+  } else if (tag === 'input' && nodes.inputChecked) {
+    const type = attributes.type?.toLowerCase();
+    if (type === 'checkbox' || type === 'radio')
+      setFlag(attributes, 'checked', parseRareBoolean(nodes.inputChecked, nodeIndex));
+  }
+}
+
+function setFlag(attributes: AttributeMap, name: string, on: boolean): void {
+  if (on) attributes[name] = 'true';
+  else delete attributes[name];
+}
+
+/**
+ * Folds white space and cuts to `max` UTF-16 units. Looks no further into the text than any real label needs, so that a
+ * page can't make it read megabytes of blanks for each node.
+ */
+export function compact(value: unknown, max = 240): string {
+  if (!value) return '';
+  const text = String(value).slice(0, 8 * max + 4096);
+  return text.replace(/\s+/g, ' ').trim().slice(0, max);
+}
+
+/** The text typed into an input or a text area; empty when there is none. */
+export function typedValue(strings: Strings, nodes: CapturedNodes, nodeIndex: number): string {
+  return parseRareString(strings, nodes.inputValue, nodeIndex) || parseRareString(strings, nodes.textValue, nodeIndex);
+}
+
+/** A control's label: what is typed into it, else what the page calls it. */
+export function textFor(strings: Strings, nodes: CapturedNodes, nodeIndex: number, attributes: AttributeMap): string {
+  const typed = compact(typedValue(strings, nodes, nodeIndex));
+  if (typed) return typed;
+  for (const name of TEXT_ATTRIBUTES) {
+    const value = attributes[name];
+    if (value) return compact(value);
+  }
+  return Array.isArray(nodes.nodeValue) ? '' : compact(parseRareString(strings, nodes.nodeValue, nodeIndex));
+}
+
+export function nodeText(
+  strings: Strings,
+  nodes: CapturedNodes,
+  nodeIndex: number,
+  attributes: AttributeMap,
+  layoutInfo: { textIndex?: number | undefined } | null | undefined,
+  accessibility: Pick<AccessibilityEntry, 'name'> | null | undefined,
+): string {
+  return (
+    textFor(strings, nodes, nodeIndex, attributes) ||
+    compact(readString(strings, layoutInfo?.textIndex) || accessibility?.name)
+  );
+}
+
+export function parentIndexesFor(nodes: CapturedNodes): readonly number[] {
+  if (Array.isArray(nodes.parentIndex)) return nodes.parentIndex;
+  return Array.isArray(nodes.parentNodeIndex) ? nodes.parentNodeIndex : [];
+}
+
+export function nodeTypeName(type: number | undefined): string {
+  switch (type) {
+    case 1:
+      return 'element';
+    case 3:
+      return 'text';
+    case 9:
+      return 'document';
+    case 11:
+      return 'document-fragment';
+    default:
+      return 'node';
+  }
+}
+
+/** The capture position of a frame element's document. */
+export function contentDocumentIndexFor(nodes: CapturedNodes, nodeIndex: number): number | null {
+  const value = parseRareValue(nodes.contentDocumentIndex, nodeIndex);
+  if (value === undefined || value === null) return null;
+  const position = Number(value);
+  return Number.isInteger(position) && position >= 0 ? position : null;
+}
+
+export function shadowRootTypeFor(strings: Strings, nodes: CapturedNodes, nodeIndex: number): string {
+  const raw = parseRareValue(nodes.shadowRootType, nodeIndex);
+  return typeof raw === 'string' ? raw : parseRareString(strings, nodes.shadowRootType, nodeIndex);
+}

@@ -1,0 +1,96 @@
+import { readString } from './decoding.js';
+import type { CapturedDocument, ElementRect, SnapshotNode } from './types.js';
+
+/** The decoded layout of one captured node. */
+export interface LayoutInfo {
+  /** Null for a missing, malformed or empty box. */
+  bounds: ElementRect | null;
+  clientRects: ElementRect | null;
+  scrollRects: ElementRect | null;
+  /** Shared between nodes of the same styles: never change it. */
+  computedStyles: Readonly<Record<string, string>>;
+  paintOrder: number | undefined;
+  textIndex: number | undefined;
+}
+
+/** Layout by node index, decoded when it is asked for: most of it is needed only once. */
+export interface LayoutLookup {
+  get(nodeIndex: number): LayoutInfo | undefined;
+}
+
+/** `ratio` is the device pixel ratio. Null for a box without width or height. */
+export function rectFromBounds(raw: unknown, ratio = 1): ElementRect | null {
+  const rect = rectFromOptionalBounds(raw, ratio);
+  return rect && rect.width > 0 && rect.height > 0 ? rect : null;
+}
+
+/** As `rectFromBounds`, with sizes of zero or less kept. */
+export function rectFromOptionalBounds(raw: unknown, ratio = 1): ElementRect | null {
+  if (!Array.isArray(raw) || raw.length < 4) return null;
+  const divisor = Number(ratio) > 0 ? Number(ratio) : 1;
+  const x = Number(raw[0]) / divisor;
+  const y = Number(raw[1]) / divisor;
+  const width = Number(raw[2]) / divisor;
+  const height = Number(raw[3]) / divisor;
+  if (!Number.isFinite(x + y + width + height)) return null;
+  return { x, y, width, height, top: y, right: x + width, bottom: y + height, left: x };
+}
+
+export function buildLayoutLookup(
+  document: CapturedDocument,
+  strings: readonly string[] | undefined,
+  styleNames: readonly string[],
+  ratio = 1,
+): LayoutLookup {
+  const { nodeIndex = [], bounds, clientRects, scrollRects, paintOrders, text, styles } = document.layout ?? {};
+  // A node with several boxes keeps the last.
+  const entries = new Map<number, number>();
+  for (let entry = 0; entry < nodeIndex.length; entry++) entries.set(nodeIndex[entry]!, entry);
+  const stylesFor = styleReader(strings, styleNames);
+  return {
+    get(node) {
+      const entry = entries.get(node);
+      if (entry === undefined) return undefined;
+      return {
+        bounds: rectFromBounds(bounds?.[entry], ratio),
+        clientRects: rectFromOptionalBounds(clientRects?.[entry], ratio),
+        scrollRects: rectFromOptionalBounds(scrollRects?.[entry], ratio),
+        computedStyles: stylesFor(styles?.[entry] ?? []),
+        paintOrder: paintOrders?.[entry],
+        textIndex: text?.[entry],
+      };
+    },
+  };
+}
+
+/** Pages have few distinct sets of these styles, so each set becomes one record. */
+function styleReader(strings: readonly string[] | undefined, names: readonly string[]) {
+  type Styles = Readonly<Record<string, string>>;
+  const known = new Map<number, { raw: readonly number[]; styles: Styles }[]>();
+  return (raw: readonly number[]): Styles => {
+    let hash = 0;
+    for (let at = 0; at < names.length; at++) hash = (Math.imul(hash, 31) + (raw[at] ?? -1)) | 0;
+    const same = known.get(hash);
+    const found = same?.find((item) => names.every((_, at) => item.raw[at] === raw[at]));
+    if (found) return found.styles;
+    const styles = Object.fromEntries(names.map((name, at) => [name, readString(strings, raw[at])]));
+    if (same) same.push({ raw, styles });
+    else known.set(hash, [{ raw, styles }]);
+    return styles;
+  };
+}
+
+/** An opacity that the capture left out reads as the empty text and never hides. */
+export function _opacityHidden(styles: Readonly<Record<string, string>> | null | undefined): boolean {
+  const opacity = styles?.opacity;
+  return !!opacity && Number(opacity) === 0;
+}
+
+export function isHiddenByStyle(layoutInfo: Pick<LayoutInfo, 'computedStyles'> | null | undefined): boolean {
+  const styles = layoutInfo?.computedStyles;
+  return styles?.display === 'none' || styles?.visibility === 'hidden' || _opacityHidden(styles);
+}
+
+export function isCssHiddenNode(node: Pick<SnapshotNode, 'computedStyles'> | null | undefined): boolean {
+  return isHiddenByStyle(node);
+}

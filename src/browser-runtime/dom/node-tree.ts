@@ -1,0 +1,237 @@
+import { OBSERVE_COMPUTED_STYLES } from './capture.js';
+import {
+  applyLiveFormState,
+  compact,
+  contentDocumentIndexFor,
+  nodeText,
+  nodeTypeName,
+  parentIndexesFor,
+  parseAttributes,
+  parseRareString,
+  readString,
+  shadowRootTypeFor,
+  typedValue,
+} from './decoding.js';
+import { buildLayoutLookup, isHiddenByStyle, type LayoutLookup } from './layout.js';
+import { capabilitiesFor, scrollInfoFor } from './scroll-info.js';
+import type {
+  AccessibilityEntry,
+  AccessibilitySummary,
+  AttributeMap,
+  CapturedDocument,
+  CapturedNodes,
+  SnapshotCapture,
+  SnapshotDocument,
+  SnapshotDocumentRoot,
+  SnapshotNode,
+} from './types.js';
+
+const MAX_VALUE = 500;
+
+export interface NodeFacts {
+  accessibility?: Pick<AccessibilitySummary, 'byBackendNodeId'> | null | undefined;
+  jsClickListenerBackendIds: ReadonlySet<number>;
+  devicePixelRatio: number;
+}
+
+export interface BuiltDocuments {
+  builtDocuments: SnapshotDocument[];
+  /** Every element that had a box, hidden ones too. */
+  seenBackendNodeIds: Set<number>;
+}
+
+export function buildDocuments(capture: SnapshotCapture | null | undefined, facts: NodeFacts): BuiltDocuments {
+  const strings = capture?.strings ?? [];
+  const seenBackendNodeIds = new Set<number>();
+  const builtDocuments = (capture?.documents ?? []).map((document, index) => {
+    const nodes = buildNodes(document, strings, facts);
+    for (const node of nodes) {
+      if (node.nodeType === 1 && node.backendNodeId !== null && node.rect) seenBackendNodeIds.add(node.backendNodeId);
+    }
+    const documentRoots = linkNodes(nodes, parentIndexesFor(document.nodes ?? {}));
+    const root: SnapshotDocumentRoot = {
+      tag: '#document',
+      nodeType: 9,
+      documentUrl: readString(strings, document.documentURL),
+      frameId: readString(strings, document.frameId),
+      children: documentRoots,
+      shouldDisplay: false,
+      hasDisplayDescendant: false,
+    };
+    return { index, root, documentRoots, nodes, ordered: parentsFirst(documentRoots) };
+  });
+  return { builtDocuments, seenBackendNodeIds };
+}
+
+function buildNodes(document: CapturedDocument, strings: readonly string[], facts: NodeFacts): SnapshotNode[] {
+  const reader: NodeReader = {
+    strings,
+    nodes: document.nodes ?? {},
+    layout: buildLayoutLookup(document, strings, OBSERVE_COMPUTED_STYLES, facts.devicePixelRatio),
+    documentUrl: readString(strings, document.documentURL),
+    frameId: readString(strings, document.frameId),
+    facts,
+  };
+  return Array.from({ length: reader.nodes.nodeName?.length ?? 0 }, (_, nodeIndex) => buildNode(reader, nodeIndex));
+}
+
+interface NodeReader {
+  strings: readonly string[];
+  nodes: CapturedNodes;
+  layout: LayoutLookup;
+  documentUrl: string;
+  frameId: string;
+  facts: NodeFacts;
+}
+
+function buildNode(reader: NodeReader, nodeIndex: number): SnapshotNode {
+  const { strings, nodes, facts } = reader;
+  const nodeType = nodes.nodeType?.[nodeIndex];
+  const isElement = nodeType === 1;
+  const typeName = nodeTypeName(nodeType);
+  const name = readString(strings, nodes.nodeName?.[nodeIndex]).toLowerCase();
+  const tag = name || (isElement ? '' : typeName);
+  const backendNodeId = nodes.backendNodeId?.[nodeIndex] || null;
+  const accessibility =
+    backendNodeId === null ? undefined : facts.accessibility?.byBackendNodeId?.get(Number(backendNodeId));
+  const layoutInfo = reader.layout.get(nodeIndex);
+  const rect = layoutInfo?.bounds ?? null;
+  const attributes = attributesOf(reader, nodeIndex, tag, accessibility);
+  return {
+    nodeIndex,
+    nodeType,
+    nodeTypeName: typeName,
+    tag,
+    role: attributes.role ?? '',
+    type: (attributes.type ?? '').toLowerCase(),
+    text: nodeText(strings, nodes, nodeIndex, attributes, layoutInfo, accessibility),
+    rawText: nodeType === 3 ? nodeValue(strings, nodes, nodeIndex) : '',
+    attributes,
+    rect,
+    visible: isElement && rect !== null && !isHiddenByStyle(layoutInfo),
+    interactive: false,
+    disabled: isDisabled(attributes),
+    readonly: isReadonly(attributes),
+    capabilities: isElement ? capabilitiesFor(tag, attributes, layoutInfo) : NO_CAPABILITIES,
+    scrollInfo: isElement ? scrollInfoFor(layoutInfo) : null,
+    computedStyles: layoutInfo?.computedStyles ?? NO_STYLES,
+    backendNodeId,
+    frameId: reader.frameId,
+    documentUrl: reader.documentUrl,
+    paintOrder: layoutInfo?.paintOrder ?? null,
+    children: NONE,
+    parent: null,
+    index: null,
+    source: 'enhanced-snapshot',
+    shouldDisplay: false,
+    hasDisplayDescendant: false,
+    isNew: false,
+    excludedByParent: false,
+    ignoredByPaintOrder: false,
+    compoundComponents: NONE,
+    isCompoundComponent: false,
+    contentDocumentIndex: contentDocumentIndexFor(nodes, nodeIndex),
+    contentDocument: null,
+    hiddenElementsInfo: NONE,
+    hasHiddenContent: false,
+    shadowRootType: shadowRootTypeFor(strings, nodes, nodeIndex),
+    isShadowHost: false,
+    hasClosedShadowRoot: false,
+    hasJsClickListener: backendNodeId !== null && facts.jsClickListenerBackendIds.has(Number(backendNodeId)),
+  };
+}
+
+// Most nodes keep these; a stage that has something to tell puts its own in their place.
+const NONE = Object.freeze([]) as unknown as never[];
+const NO_CAPABILITIES = Object.freeze({});
+const NO_STYLES = Object.freeze({});
+
+export function isDisabled(attributes: AttributeMap): boolean {
+  return attributes.disabled !== undefined || attributes['aria-disabled'] === 'true';
+}
+
+export function isReadonly(attributes: AttributeMap): boolean {
+  return attributes.readonly !== undefined || attributes['aria-readonly'] === 'true';
+}
+
+/** The page's own attributes and live form state, then what only the accessibility tree knows. */
+function attributesOf(
+  { strings, nodes }: NodeReader,
+  nodeIndex: number,
+  tag: string,
+  accessibility: AccessibilityEntry | undefined,
+): AttributeMap {
+  const attributes = parseAttributes(strings, nodes.attributes?.[nodeIndex]);
+  applyLiveFormState(nodes, nodeIndex, tag, attributes);
+  const isField = tag === 'input' || tag === 'textarea';
+  const typed = isField ? compact(typedValue(strings, nodes, nodeIndex), MAX_VALUE) : '';
+  if (typed) attributes.value = typed;
+  if (accessibility) {
+    fillFromAccessibility(attributes, accessibility);
+    if (isField && accessibility.value && !attributes.value) attributes.value = compact(accessibility.value, MAX_VALUE);
+  }
+  return attributes;
+}
+
+/** Adds accessibility facts where the page is silent: an attribute that it set is never replaced. */
+export function fillFromAccessibility(attributes: AttributeMap, entry: AccessibilityEntry): void {
+  for (const name in entry.attributes) {
+    if (attributes[name] === undefined) attributes[name] = entry.attributes[name]!;
+  }
+  if (entry.role && !attributes.role) attributes.role = entry.role;
+  if (entry.name && !attributes.ax_name) attributes.ax_name = entry.name;
+}
+
+/** The engine gives a dense list of node values; a sparse column is read too. */
+function nodeValue(strings: readonly string[], nodes: CapturedNodes, nodeIndex: number): string {
+  const column = nodes.nodeValue;
+  return Array.isArray(column) ? readString(strings, column[nodeIndex]) : parseRareString(strings, column, nodeIndex);
+}
+
+/** Joins parents and children; returns the nodes without a parent. */
+function linkNodes(nodes: SnapshotNode[], parents: readonly number[]): SnapshotNode[] {
+  const roots: SnapshotNode[] = [];
+  const counts = new Uint32Array(nodes.length);
+  for (const node of nodes) {
+    const parent = nodes[parents[node.nodeIndex] ?? -1];
+    if (parent) {
+      node.parent = parent;
+      counts[parent.nodeIndex]!++;
+    } else {
+      roots.push(node);
+    }
+  }
+  // Lists of the exact length: growing them by pushing takes several times the memory on a big page.
+  const filled = new Uint32Array(nodes.length);
+  for (const node of nodes) {
+    const parent = node.parent;
+    if (!parent) continue;
+    const at = parent.nodeIndex;
+    if (!filled[at]) parent.children = new Array(counts[at]);
+    parent.children[filled[at]!++] = node;
+  }
+  return roots;
+}
+
+/**
+ * The nodes below and with `roots`, in document order: walked forwards, parents come before their children, and
+ * backwards, children before their parents. Pages can nest too deep for recursion.
+ */
+export function parentsFirst(roots: readonly SnapshotNode[]): SnapshotNode[] {
+  const ordered: SnapshotNode[] = [];
+  const open = roots.toReversed();
+  for (let node = open.pop(); node; node = open.pop()) {
+    ordered.push(node);
+    for (let at = node.children.length - 1; at >= 0; at--) open.push(node.children[at]!);
+  }
+  return ordered;
+}
+
+/** A node's children, then the top nodes of its content document: every walk that crosses frames goes this way. */
+export function logicalChildrenFor(
+  node: (Pick<SnapshotNode, 'children'> & Partial<Pick<SnapshotNode, 'contentDocument'>>) | null | undefined,
+): readonly SnapshotNode[] {
+  const children = Array.isArray(node?.children) ? node.children : [];
+  const content = node?.contentDocument?.children;
+  return content?.length ? [...children, ...content] : children;
+}
