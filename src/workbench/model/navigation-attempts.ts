@@ -23,7 +23,7 @@ export class PendingNavigationAttempts {
   }
 
   has(epoch: number): boolean {
-    return this._find(epoch) !== undefined;
+    return this.find(epoch) !== undefined;
   }
 
   /** The oldest attempts make room, so those whose failure never arrives cost nothing. */
@@ -40,7 +40,7 @@ export class PendingNavigationAttempts {
 
   addAlias(epoch: number, url: string): boolean {
     const alias = normalizedUrl(url);
-    const attempt = this._find(epoch);
+    const attempt = this.find(epoch);
     if (!attempt || !alias) return false;
     attempt.aliases.add(alias);
     return true;
@@ -63,24 +63,24 @@ export class PendingNavigationAttempts {
     } else if (failedUrl || matches.length === 1) {
       attempt = matches[0];
     }
-    return attempt ? { ...this._remove(attempt), url: failedUrl } : null;
+    return attempt ? { ...this.remove(attempt), url: failedUrl } : null;
   }
 
   consumeEpoch(epoch: number): { epoch: number } | null {
-    const attempt = this._find(epoch);
-    return attempt ? this._remove(attempt) : null;
+    const attempt = this.find(epoch);
+    return attempt ? this.remove(attempt) : null;
   }
 
   consumeOldest(): { epoch: number } | null {
     const attempt = this.attempts[0];
-    return attempt ? this._remove(attempt) : null;
+    return attempt ? this.remove(attempt) : null;
   }
 
-  private _find(epoch: number): NavigationAttempt | undefined {
+  private find(epoch: number): NavigationAttempt | undefined {
     return this.attempts.find((attempt) => attempt.epoch === epoch);
   }
 
-  private _remove(attempt: NavigationAttempt): { epoch: number } {
+  private remove(attempt: NavigationAttempt): { epoch: number } {
     this.attempts.splice(this.attempts.indexOf(attempt), 1);
     return { epoch: attempt.epoch };
   }

@@ -81,7 +81,7 @@ export class BrowserNavigationController {
   ): Promise<{ result: Result; transaction: NavigationTransaction }>;
   run(command: NavigationCommand & { waitForResult?: false }): NavigationTransaction & { ok: true };
   run(command: NavigationCommand): unknown {
-    const { sessionId, tabId, url, view } = this._validate(command);
+    const { sessionId, tabId, url, view } = this.validate(command);
     const intentId = ++this.lastIntentId;
     const transaction: NavigationTransaction = Object.freeze({
       acceptedAt: Date.now(),
@@ -155,7 +155,7 @@ export class BrowserNavigationController {
     return this.leases.delete(transaction.tabId);
   }
 
-  private _validate(command: NavigationCommand): ValidCommand {
+  private validate(command: NavigationCommand): ValidCommand {
     const { sessionId = '', tabId = '', url = '', source = 'agent', expectedTabId, webContents, execute } = command;
     const { getView, sessions } = this.options;
     if (typeof execute !== 'function') throw navigationError('missing-executor', 'Navigation executor is missing');

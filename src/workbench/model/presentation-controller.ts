@@ -84,27 +84,27 @@ export class BrowserPresentationController {
   /** Leaves the record of a tab that is already registered as it is. */
   registerTab(registration: TabRegistration): PresentationSnapshot | null {
     const { workbenchId, tabId } = registration;
-    const workbench = this._ensureWorkbench(workbenchId);
+    const workbench = this.ensureWorkbench(workbenchId);
     if (!workbench) return null;
     if (tabId && !workbench.tabs.has(tabId)) workbench.tabs.set(tabId, newTabState(registration));
-    return this._publish(workbenchId);
+    return this.publish(workbenchId);
   }
 
   /** Starts the tab afresh for a new native view, under the given view epoch or else the next one. */
   replaceTabView(registration: TabRegistration): PresentationSnapshot | null {
     const { workbenchId, tabId } = registration;
-    const workbench = tabId ? this._ensureWorkbench(workbenchId) : null;
+    const workbench = tabId ? this.ensureWorkbench(workbenchId) : null;
     if (!workbench) return null;
     const epoch = registration.epoch || (workbench.tabs.get(tabId)?.epoch ?? 0) + 1;
     workbench.tabs.set(tabId, newTabState({ ...registration, epoch }));
-    return this._publish(workbenchId);
+    return this.publish(workbenchId);
   }
 
   unregisterTab({ workbenchId, tabId }: TabAddress): void {
     const workbench = this.workbenches.get(workbenchId);
     if (!workbench) return;
     workbench.tabs.delete(tabId);
-    this._publish(workbenchId);
+    this.publish(workbenchId);
   }
 
   destroyWorkbench(workbenchId: string): void {
@@ -116,7 +116,7 @@ export class BrowserPresentationController {
     for (const workbench of this.workbenches.values()) {
       if (!workbench.primaryVisible) continue;
       workbench.primaryVisible = false;
-      this._publish(workbench.workbenchId);
+      this.publish(workbench.workbenchId);
     }
   }
 
@@ -126,16 +126,16 @@ export class BrowserPresentationController {
     rect?: SurfaceRect | null;
     visible?: boolean;
   }): PresentationSnapshot | null {
-    const workbench = this._ensureWorkbench(surface.workbenchId);
+    const workbench = this.ensureWorkbench(surface.workbenchId);
     if (!workbench) return null;
     if (surface.visible !== undefined) workbench.primaryVisible = surface.visible;
     if (surface.rect !== undefined) workbench.rect = surface.rect || null;
-    return this._publish(surface.workbenchId);
+    return this.publish(surface.workbenchId);
   }
 
   /** Publishes after the active tab has changed. */
   refreshActiveTab({ workbenchId, tabId }: TabAddress): PresentationSnapshot | null {
-    return this.workbenches.get(workbenchId)?.tabs.has(tabId) ? this._publish(workbenchId) : null;
+    return this.workbenches.get(workbenchId)?.tabs.has(tabId) ? this.publish(workbenchId) : null;
   }
 
   surfaceRect(workbenchId: string): SurfaceRect | null {
@@ -179,7 +179,7 @@ export class BrowserPresentationController {
 
   /** A new main-frame navigation; it must be newer than the tab's. What is shown stays shown. */
   beginNavigation(event: TabNavigationEvent): PresentationSnapshot | null {
-    return this._mutateTab(event, (tab) => {
+    return this.mutateTab(event, (tab) => {
       if (nextNavigationEpoch(tab, event) <= tab.navigationEpoch) return false;
       startLoading(tab, event);
       return true;
@@ -187,7 +187,7 @@ export class BrowserPresentationController {
   }
 
   markLoading(event: TabNavigationEvent): PresentationSnapshot | null {
-    return this._mutateTab(event, (tab) => {
+    return this.mutateTab(event, (tab) => {
       if (nextNavigationEpoch(tab, event) < tab.navigationEpoch) return false;
       startLoading(tab, event);
       return true;
@@ -196,7 +196,7 @@ export class BrowserPresentationController {
 
   /** The new document replaces the shown one, and stays hidden until `markReady`. */
   markCommitted(event: TabDocumentEvent): PresentationSnapshot | null {
-    return this._mutateTab(event, (tab) => {
+    return this.mutateTab(event, (tab) => {
       if (isOtherNavigation(tab, event) || tab.failure) return false;
       storeDocument(tab, event);
       tab.hasUsableDocument = false;
@@ -207,7 +207,7 @@ export class BrowserPresentationController {
 
   /** A move within the document, whichever navigation the document came from. */
   markInPage(event: TabEvent & { url?: string }): PresentationSnapshot | null {
-    return this._mutateTab(event, (tab) => {
+    return this.mutateTab(event, (tab) => {
       if (tab.failure) return false;
       tab.url = event.url || tab.url;
       tab.hasUsableDocument ||= isPresentable(tab);
@@ -218,7 +218,7 @@ export class BrowserPresentationController {
 
   /** The document's first frame is confirmed. Refused for an older document than the committed one. */
   markReady(event: TabDocumentEvent): PresentationSnapshot | null {
-    return this._mutateTab(event, (tab) => {
+    return this.mutateTab(event, (tab) => {
       const isOlder = isFiniteNumber(event.documentRevision) && event.documentRevision < tab.documentRevision;
       if (isOtherNavigation(tab, event) || isOlder || tab.failure) return false;
       storeDocument(tab, event);
@@ -230,7 +230,7 @@ export class BrowserPresentationController {
   }
 
   markStopped(event: TabEvent): PresentationSnapshot | null {
-    return this._mutateTab(event, (tab) => {
+    return this.mutateTab(event, (tab) => {
       tab.loading = false;
       return true;
     });
@@ -238,7 +238,7 @@ export class BrowserPresentationController {
 
   /** Keeps the first failure of a navigation: it carries the engine's own code and URL. */
   markFailed(event: TabNavigationEvent & { error?: unknown }): PresentationSnapshot | null {
-    return this._mutateTab(event, (tab) => {
+    return this.mutateTab(event, (tab) => {
       if (isOtherNavigation(tab, event)) return false;
       tab.failure ??= normalizeLoadFailure(event.error);
       tab.loading = false;
@@ -259,7 +259,7 @@ export class BrowserPresentationController {
 
   /** The tab lost its native view, whichever that was. */
   suspendTab({ workbenchId, tabId }: TabAddress): PresentationSnapshot | null {
-    return this._mutateTab({ workbenchId, tabId }, (tab) => {
+    return this.mutateTab({ workbenchId, tabId }, (tab) => {
       tab.failure = null;
       tab.hasUsableDocument = false;
       tab.loading = false;
@@ -269,14 +269,14 @@ export class BrowserPresentationController {
   }
 
   /** `change` answers false, before it changes anything, to refuse. */
-  private _mutateTab(event: TabEvent, change: (tab: TabPresentationState) => boolean): PresentationSnapshot | null {
+  private mutateTab(event: TabEvent, change: (tab: TabPresentationState) => boolean): PresentationSnapshot | null {
     const tab = this.workbenches.get(event.workbenchId)?.tabs.get(event.tabId);
     if (!tab) return null;
     if (event.epoch !== undefined && event.epoch !== null && event.epoch !== tab.epoch) return null;
-    return change(tab) ? this._publish(event.workbenchId) : null;
+    return change(tab) ? this.publish(event.workbenchId) : null;
   }
 
-  private _ensureWorkbench(workbenchId: string): WorkbenchPresentationState | null {
+  private ensureWorkbench(workbenchId: string): WorkbenchPresentationState | null {
     if (!workbenchId) return null;
     let workbench = this.workbenches.get(workbenchId);
     if (!workbench) {
@@ -286,7 +286,7 @@ export class BrowserPresentationController {
     return workbench;
   }
 
-  private _publish(workbenchId: string): PresentationSnapshot {
+  private publish(workbenchId: string): PresentationSnapshot {
     this.onChange(this.snapshot(workbenchId));
     return this.snapshot(workbenchId);
   }
