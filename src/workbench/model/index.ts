@@ -1,3 +1,8 @@
+export * from './document-favicon.js';
+export * from './navigation-attempts.js';
+export * from './navigation-controller.js';
+export * from './popup-controller.js';
+export * from './presentation-controller.js';
 export * from './resource-governor.js';
 export { defaultLiveViewBudget, defaultMemoryBudgetMB } from './resource-policy.js';
 export { BrowserSessionController, type TabMetaInput } from './session-controller.js';
@@ -5,3 +10,4 @@ export * from './session-projector.js';
 export { canHideBrowserSurface } from './surface-policy.js';
 export type * from './topology-transition.js';
 export type * from './types.js';
+export * from './view-lifecycle.js';
