@@ -1,3 +1,4 @@
+export { buildAccessibilitySummary, mergeAccessibility } from './accessibility-summary.js';
 export {
   OBSERVE_COMPUTED_STYLES,
   snapshotBelongsToTarget,
@@ -5,7 +6,19 @@ export {
   snapshotDocumentUrls,
 } from './capture.js';
 export { compact } from './decoding.js';
+export { serializedBackendNodeLineIndexes } from './dom-text.js';
+export { formatElementsText } from './element-lines.js';
 export { isCssHiddenNode } from './layout.js';
+export { mergeObservedElements } from './merge-elements.js';
 export { logicalChildrenFor } from './node-tree.js';
+export { detectPagination, haystackForElement, isDisabledElement } from './pagination.js';
 export { PAGE_CHANGED_CLEAR_REASONS, SelectorMap, type SelectorMapSnapshot } from './selector-map.js';
+export {
+  formatSupplementalElementsText,
+  formatTargetFrameBlock,
+  remapTargetFrameText,
+  type StitchedDomText,
+  stitchTargetFramesIntoDomText,
+  targetFrameHeaderAttrs,
+} from './target-frames.js';
 export type * from './types.js';

@@ -1,0 +1,120 @@
+import type { AccessibilityEntry, AccessibilitySummary, AttributeMap, ObservedElement } from './types.js';
+
+/** The answer of `Accessibility.getFullAXTree`, as far as it is read. */
+export interface AccessibilityTree {
+  nodes?: (AccessibilityTreeNode | null | undefined)[];
+}
+
+export interface AccessibilityTreeNode {
+  ignored?: boolean;
+  nodeId?: string;
+  backendDOMNodeId?: number;
+  role?: unknown;
+  name?: unknown;
+  value?: unknown;
+  properties?: { name?: string; value?: unknown }[];
+}
+
+const KEPT_PROPERTIES = new Set([
+  'checked',
+  'selected',
+  'expanded',
+  'pressed',
+  'disabled',
+  'invalid',
+  'valuemin',
+  'valuemax',
+  'valuenow',
+  'valuetext',
+  'required',
+  'keyshortcuts',
+  'haspopup',
+  'multiselectable',
+  'level',
+  'busy',
+  'live',
+  'focusable',
+  'editable',
+  'settable',
+]);
+
+const INTERACTIVE_ROLES = new Set([
+  'button',
+  'checkbox',
+  'combobox',
+  'link',
+  'menuitem',
+  'option',
+  'radio',
+  'searchbox',
+  'slider',
+  'spinbutton',
+  'tab',
+  'textbox',
+]);
+
+const MOST_INTERACTIVE = 200;
+
+/** Protocol values wrap their datum in records, sometimes in several. */
+function textOf(wrapped: unknown): string {
+  let value = wrapped;
+  while (typeof value === 'object' && value !== null) value = (value as { value?: unknown }).value;
+  return typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean' ? String(value) : '';
+}
+
+function attributesOf(node: AccessibilityTreeNode): AttributeMap {
+  const attributes: AttributeMap = {};
+  for (const property of node.properties ?? []) {
+    const name = property.name ?? '';
+    const value = KEPT_PROPERTIES.has(name) ? textOf(property.value) : '';
+    if (value) attributes[name] = value;
+  }
+  return attributes;
+}
+
+export function buildAccessibilitySummary(tree?: AccessibilityTree | null): AccessibilitySummary {
+  const nodes = Array.isArray(tree?.nodes) ? tree.nodes : [];
+  const byBackendNodeId = new Map<number, AccessibilityEntry>();
+  const interactive: AccessibilityEntry[] = [];
+  let interactiveCount = 0;
+  for (const node of nodes) {
+    if (!node || node.ignored) continue;
+    const entry: AccessibilityEntry = {
+      nodeId: node.nodeId ?? '',
+      backendNodeId: node.backendDOMNodeId || null,
+      role: textOf(node.role).toLowerCase(),
+      name: textOf(node.name),
+      value: textOf(node.value),
+      attributes: attributesOf(node),
+      ignored: false,
+    };
+    if (entry.backendNodeId) byBackendNodeId.set(Number(entry.backendNodeId), entry);
+    if (!INTERACTIVE_ROLES.has(entry.role)) continue;
+    interactiveCount += 1;
+    if (interactive.length < MOST_INTERACTIVE) interactive.push(entry);
+  }
+  return {
+    stats: { nodeCount: nodes.length, mappedNodeCount: byBackendNodeId.size, interactiveCount },
+    byBackendNodeId,
+    interactive,
+  };
+}
+
+/** Adds what the accessibility tree says of each element. Its name becomes the text only where there is none. */
+export function mergeAccessibility(
+  elements: ObservedElement[] = [],
+  summary?: Pick<AccessibilitySummary, 'byBackendNodeId'> | null,
+): ObservedElement[] {
+  const entries = summary?.byBackendNodeId;
+  if (!entries) return elements;
+  return elements.map((element) => {
+    const entry = entries.get(Number(element.backendNodeId));
+    if (!entry) return element;
+    const { role, name, attributes, value } = entry;
+    return {
+      ...element,
+      accessibility: { role, name, attributes: { ...attributes }, ...(value && { value }) },
+      text: element.text || name,
+    };
+  });
+}
