@@ -303,3 +303,32 @@ describe('the attributes of a line', () => {
     for (const [tag, details, expected] of cases) assert.equal(compactAttributesFor(node(tag, details)), expected);
   });
 });
+
+describe('a page made to exhaust its reader', () => {
+  /** Marked by hand: the marks of a tree this deep are the builder's to make. */
+  function nested(depth: number): SnapshotRoot {
+    let inner = node('button', { index: 1, shouldDisplay: true });
+    for (let index = 2; index <= depth; index++) inner = node('div', { index, shouldDisplay: true }, [inner]);
+    const marks = { shouldDisplay: false, hasDisplayDescendant: true } as const;
+    return { tag: '#document', nodeType: 9, documentUrl: '', frameId: '', children: [inner], ...marks };
+  }
+
+  it('gives a text of limited length, however deep it nests', () => {
+    const shallow = textsOf(nested(5000));
+    assert.ok(shallow.enhanced.endsWith(`${'\t'.repeat(512)}[1]<button>`));
+
+    const root = nested(100_000);
+    const { enhanced, compact } = textsOf(root);
+    for (const written of [enhanced, compact]) {
+      assert.ok(written.length < 17 * 1024 * 1024);
+      assert.match(written.slice(-60), /\n\.\.\. \(page too large - the rest is left out\)$/);
+    }
+    assert.equal(serializedBackendNodeLineIndexes(root).get('1'), 99_999);
+  });
+
+  it('gives one when a single name fills memory', () => {
+    const tag = `x-${'a'.repeat(1024 * 1024)}`;
+    const { enhanced } = textsOf(documentOf(Array.from({ length: 2000 }, (_, at) => node(tag, { index: at + 1 }))));
+    assert.ok(enhanced.length < 17 * 1024 * 1024);
+  });
+});
