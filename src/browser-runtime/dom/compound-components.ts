@@ -64,7 +64,8 @@ export function selectedOptionTextFrom(node: SnapshotNode): string {
   if (node.tag !== 'select') return '';
   let first: SnapshotNode | undefined;
   for (const option of optionsIn(node)) {
-    if (option.attributes.selected !== undefined) return optionText(option);
+    // "false" comes from the accessibility tree, which says it of every option that is not chosen.
+    if ((option.attributes.selected ?? 'false') !== 'false') return optionText(option);
     first ??= option;
   }
   return first ? optionText(first) : '';
@@ -80,8 +81,10 @@ function* optionsIn(node: SnapshotNode): Generator<SnapshotNode> {
   }
 }
 
+/** What the page shows of an option, by which it is chosen: its own `text` may be the value that the form sends. */
 function optionText(option: SnapshotNode): string {
-  return compact(option.text || option.attributes.value, MAX_OPTION_TEXT);
+  const shown = compact(option.children.map((child) => child.rawText).join(''), MAX_OPTION_TEXT);
+  return shown || compact(option.text || option.attributes.value, MAX_OPTION_TEXT);
 }
 
 const PLAY_BUTTON: CompoundComponent = { role: 'button', name: 'Play/Pause' };
