@@ -1,5 +1,5 @@
 export { directoryExists, fileExists, writeFileAtomic } from './files.js';
-export { MAX_MESSAGE_LENGTH, redactDiagnosticText, redactionSteps } from './redact.js';
+export { MAX_MESSAGE_LENGTH, redactDiagnosticText, redactionSteps, textOf } from './redact.js';
 export {
   createDiagnosticRequestProof,
   DIAGNOSTIC_REQUEST_PROOF_DOMAIN,

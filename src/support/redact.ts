@@ -80,12 +80,13 @@ export function* redactionSteps(value: unknown, maxLength = MAX_MESSAGE_LENGTH):
   return result.length > maxLength ? `${result.slice(0, maxLength)}…` : result;
 }
 
-function textOf(value: unknown): string {
+/** The text form of anything that can be thrown or logged; empty for a missing value. Never fails. */
+export function textOf(value: unknown): string {
   if (value === undefined || value === null) return '';
   try {
     return String(value);
   } catch {
-    // Anything can be thrown and logged, also an object that has no text form.
+    // An object without a prototype, for one, has no text form.
     return Object.prototype.toString.call(value);
   }
 }

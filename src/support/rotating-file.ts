@@ -10,7 +10,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { lstat, mkdir, open, rename, rm } from 'node:fs/promises';
+import { mkdir, open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 export interface RotationOptions {
@@ -18,6 +18,11 @@ export interface RotationOptions {
   maxBytes?: number;
   /** Numbered copies kept: ".1" is the newest. */
   backups?: number;
+  /**
+   * Asked right before an asynchronous write, with the size that the file will then have. False drops the write: the
+   * caller has put the data elsewhere meanwhile.
+   */
+  beforeWrite?: (finalSize: number) => boolean;
 }
 
 const DEFAULT_MAX_BYTES = 5_242_880;
@@ -27,8 +32,8 @@ const FILE_MODE = 0o600;
 const APPEND = constants.O_WRONLY | constants.O_APPEND | constants.O_CREAT | (constants.O_NOFOLLOW ?? 0);
 
 /**
- * Appends to a private file that never outgrows its limit, and never writes through a link. Calls for one file must not
- * overlap, or their rotations get mixed up.
+ * Appends to a private file that never outgrows its limit, and never writes through a link. Asynchronous appends to one
+ * file must not overlap.
  */
 export async function appendRotatingFile(
   filePath: string,
@@ -37,17 +42,12 @@ export async function appendRotatingFile(
 ): Promise<void> {
   const { data, maxBytes, backups } = plan(chunk, options);
   await mkdir(dirname(filePath), { recursive: true, mode: FOLDER_MODE });
-  const found = await lstat(filePath).catch(nullIfMissing);
-  if (found) assertRegularFile(found);
-  if (found && found.size + data.length > maxBytes) {
-    for (const [source, target] of rotation(filePath, backups)) {
-      await rm(target, { force: true });
-      if (source) await rename(source, target).catch(nullIfMissing);
-    }
-  }
+  makeRoom(filePath, data.length, maxBytes, backups);
   const file = await open(filePath, APPEND, FILE_MODE);
   try {
-    assertRegularFile(await file.stat());
+    const stats = await file.stat();
+    assertRegularFile(stats);
+    if (options.beforeWrite?.(stats.size + data.length) === false) return;
     await file.writeFile(data);
     await file.chmod(FILE_MODE).catch(ignoreMissingModes);
   } finally {
@@ -55,7 +55,7 @@ export async function appendRotatingFile(
   }
 }
 
-/** The same steps for the end of the process, when nothing asynchronous runs any more. */
+/** The same for the end of the process, when nothing asynchronous runs any more. */
 export function appendRotatingFileSync(
   filePath: string,
   chunk: string | Uint8Array,
@@ -63,19 +63,16 @@ export function appendRotatingFileSync(
 ): void {
   const { data, maxBytes, backups } = plan(chunk, options);
   mkdirSync(dirname(filePath), { recursive: true, mode: FOLDER_MODE });
-  const found = lstatSync(filePath, { throwIfNoEntry: false });
-  if (found) assertRegularFile(found);
-  if (found && found.size + data.length > maxBytes) {
-    for (const [source, target] of rotation(filePath, backups)) {
-      rmSync(target, { force: true });
-      if (source) attempt(() => renameSync(source, target), nullIfMissing);
-    }
-  }
+  makeRoom(filePath, data.length, maxBytes, backups);
   const file = openSync(filePath, APPEND, FILE_MODE);
   try {
     assertRegularFile(fstatSync(file));
     writeFileSync(file, data);
-    attempt(() => fchmodSync(file, FILE_MODE), ignoreMissingModes);
+    try {
+      fchmodSync(file, FILE_MODE);
+    } catch {
+      ignoreMissingModes();
+    }
   } finally {
     closeSync(file);
   }
@@ -88,30 +85,26 @@ function plan(chunk: string | Uint8Array, options: RotationOptions) {
   return { data: bytes.length > maxBytes ? bytes.subarray(-maxBytes) : bytes, maxBytes, backups };
 }
 
-/** What to clear, and what then moves there: oldest first. Without backups the live file itself goes. */
-function rotation(filePath: string, backups: number): [source: string | null, target: string][] {
-  if (backups === 0) return [[null, filePath]];
-  return Array.from({ length: backups }, (_, index) => {
-    const number = backups - index;
-    return [number === 1 ? filePath : `${filePath}.${number - 1}`, `${filePath}.${number}`];
-  });
+/**
+ * Rotates when the data would overflow the live file. In one go, because a synchronous append that came between two
+ * renames would see its fresh file rotated away, and an older one lost.
+ */
+function makeRoom(filePath: string, length: number, maxBytes: number, backups: number): void {
+  const live = lstatSync(filePath, { throwIfNoEntry: false });
+  if (!live) return;
+  assertRegularFile(live);
+  if (live.size + length <= maxBytes) return;
+  if (backups === 0) rmSync(filePath, { force: true });
+  for (let number = backups; number >= 1; number--) {
+    const target = `${filePath}.${number}`;
+    rmSync(target, { force: true });
+    const source = number === 1 ? filePath : `${filePath}.${number - 1}`;
+    if (lstatSync(source, { throwIfNoEntry: false })) renameSync(source, target);
+  }
 }
 
 function assertRegularFile(stats: { isFile(): boolean }): void {
   if (!stats.isFile()) throw new Error('Log target is not a regular file');
-}
-
-function attempt(run: () => void, handle: (error: unknown) => unknown): void {
-  try {
-    run();
-  } catch (error) {
-    handle(error);
-  }
-}
-
-function nullIfMissing(error: unknown): null {
-  if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-  throw error;
 }
 
 /** File systems without POSIX modes refuse the change; the file is as private as its folder there. */

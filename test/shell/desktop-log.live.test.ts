@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { rememberOutput } from '../../src/shell/child-output.js';
+import { DesktopLog } from '../../src/shell/desktop-log.js';
+import { longestStall } from './stall.js';
+
+test("a child's burst of 10 MB is logged whole, without its secrets and without a stall", async () => {
+  const root = mkdtempSync(join(tmpdir(), 'quor-log-live-'));
+  try {
+    const log = new DesktopLog(join(root, 'desktop.log'));
+    const lines = 160_000;
+    const print = `
+      const text = Array.from({ length: ${lines} }, (_, i) => i + ' password=hunter2 for someone@mail.example.com at last, some more text\\n');
+      process.stdout.write(text.join(''));`;
+    const stall = await longestStall(async () => {
+      const child = spawn(process.execPath, ['-e', print], { stdio: ['ignore', 'pipe', 'inherit'] });
+      rememberOutput(child.stdout, log.rememberLog);
+      assert.deepEqual(await once(child, 'close'), [0, null]);
+    });
+    log.flushDesktopLogBufferSync();
+    assert.ok(stall < 50, `the event loop stood still for ${stall} ms`);
+    const text = ['.2', '.1', ''].map((suffix) => readFileSync(log.path + suffix, 'utf8')).join('');
+    const expected = Array.from(
+      { length: lines },
+      (_, index) => `[quor] ${index} password=[REDACTED] for [REDACTED_EMAIL] at last, some more text\n`,
+    );
+    assert.ok(text === expected.join(''), 'the log holds exactly the redacted lines');
+  } finally {
+    rmSync(root, { recursive: true });
+  }
+});

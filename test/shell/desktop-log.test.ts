@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { PassThrough } from 'node:stream';
+import { after, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { rememberOutput } from '../../src/shell/child-output.js';
+import { DesktopLog, recentLogs, revealLog } from '../../src/shell/desktop-log.js';
+import { longestStall } from './stall.js';
+
+const root = mkdtempSync(join(tmpdir(), 'quor-log-'));
+after(() => rmSync(root, { recursive: true }));
+
+let count = 0;
+const newLog = () => new DesktopLog(join(root, `${++count}`, 'logs', 'desktop.log'));
+const read = (log: DesktopLog, suffix = '') => readFileSync(log.path + suffix, 'utf8');
+
+test('keeps redacted, prefixed lines in memory and in a private file', async () => {
+  const log = newLog();
+  log.rememberLog(' \n ');
+  log.rememberLog(undefined);
+  assert.deepEqual(log.recentLines(300), []);
+  log.rememberLog(Buffer.from('  first é\r\n\r\npassword=hunter2\n'));
+  log.rememberLog(new Error('third'));
+  const lines = ['[quor] first é', '[quor] ', '[quor] password=[REDACTED]', '[quor] Error: third'];
+  assert.deepEqual(recentLogs(log), { path: log.path, lines });
+  await log.flushDesktopLogBufferAsync();
+  assert.equal(read(log), `${lines.join('\n')}\n`);
+  if (process.platform !== 'win32') assert.equal(statSync(log.path).mode & 0o777, 0o600);
+});
+
+test('answers with the newest lines', () => {
+  const log = newLog();
+  for (let index = 1; index <= 301; index++) log.rememberLog(`line ${index}`);
+  assert.equal(log.recentLines(999).length, 300);
+  assert.deepEqual(recentLogs(log).lines.slice(0, 1), ['[quor] line 102']);
+  assert.equal(log.recentQuorLog().split('\n')[0], '[quor] line 282');
+});
+
+test('a burst loses no line, mixes up no order and leaves the event loop free', async () => {
+  const log = newLog();
+  const lines = Array.from({ length: 100_000 }, (_, index) => `${index} ${'some text, '.repeat(8)}`);
+  const stall = await longestStall(async () => {
+    for (let index = 0; index < lines.length; index += 500) {
+      log.rememberLog(lines.slice(index, index + 500).join('\n'));
+    }
+    log.rememberLog('a-'.repeat(524_288));
+    await log.flushDesktopLogBufferAsync();
+  });
+  assert.ok(stall < 50, `the event loop stood still for ${stall} ms`);
+  const logged = ['.3', '.2', '.1', ''].map((suffix) => {
+    assert.ok(suffix === '.3' || statSync(log.path + suffix).size <= 5_242_880);
+    return suffix === '.3' ? '' : read(log, suffix);
+  });
+  const numbers = logged.join('').match(/(?<=^\[quor\] )\d+(?= )/gm);
+  assert.deepEqual(numbers, Array.from(lines.keys(), String));
+});
+
+test('the last flush writes all that was logged before, in order, whatever is under way', async () => {
+  const numbers = (log: DesktopLog) =>
+    [...read(log).matchAll(/^\[quor\] (\S+)(?: x){9999}$/gm)].map(([, number]) => number);
+  for (let turns = 0; turns < 12; turns++) {
+    const log = newLog();
+    const expected = Array.from({ length: 41 }, (_, index) => `${index}`);
+    for (const number of expected.slice(0, 40)) log.rememberLog(number + ' x'.repeat(9999));
+    for (let turn = 0; turn < turns; turn++) await nextTurn();
+    log.flushDesktopLogBufferSync();
+    assert.deepEqual(numbers(log), expected.slice(0, 40), `after ${turns} turns`);
+    log.rememberLog(expected[40] + ' x'.repeat(9999));
+    await log.flushDesktopLogBufferAsync();
+    assert.deepEqual(numbers(log), expected, `after ${turns} turns and once more`);
+  }
+});
+
+test('never follows a link, and nobody hears of it', { skip: process.platform === 'win32' }, async () => {
+  const log = newLog();
+  const target = join(root, 'target');
+  writeFileSync(target, 'untouched');
+  mkdirSync(dirname(log.path), { recursive: true });
+  symlinkSync(target, log.path);
+  log.rememberLog('text');
+  await log.flushDesktopLogBufferAsync();
+  log.rememberLog('text');
+  log.flushDesktopLogBufferSync();
+  assert.equal(readFileSync(target, 'utf8'), 'untouched');
+});
+
+test('shows the log in the file manager', async () => {
+  const log = newLog();
+  const shown: string[] = [];
+  const shell = { showItemInFolder: (path: string) => void shown.push(path) };
+  assert.deepEqual(await revealLog(log, shell), { ok: true, path: log.path });
+  assert.deepEqual([shown, read(log)], [[log.path], '']);
+  const blocked = new DesktopLog(join(log.path, 'desktop.log'));
+  const answer = await revealLog(blocked, shell);
+  assert.ok(!answer.ok && answer.error.includes(log.path));
+});
+
+test("a child's lines reach the log whole, however the pipe cuts them", async () => {
+  const output = new PassThrough();
+  const logged: string[] = [];
+  rememberOutput(output, (text) => logged.push(text));
+  const bytes = Buffer.from('one\nuser é@mail.example.com\ntoken=abc');
+  for (const byte of bytes) output.write(Buffer.of(byte));
+  await nextTurn();
+  assert.deepEqual(logged, ['one\n', 'user é@mail.example.com\n']);
+  output.write('def');
+  await new Promise<void>((resolve) => {
+    const push = logged.push.bind(logged);
+    logged.push = (text) => {
+      resolve();
+      return push(text);
+    };
+  });
+  assert.equal(logged[2], 'token=abcdef', 'a prompt without a line end is logged after a moment');
+  output.end('end');
+  await new Promise((resolve) => output.once('close', resolve));
+  assert.equal(logged[3], 'end');
+});
