@@ -1,1 +1,3 @@
 export * from './dom/index.js';
+export * from './rpc-server.js';
+export * from './runtime-stub.js';

@@ -54,8 +54,8 @@ export function globToRegex(pattern: string): RegExp {
   if (last === undefined) return new RegExp(`^${first}$`, 'i');
   // Each inner piece is taken where it first occurs, for good (a look-ahead is never entered again). A plain ".*a.*b"
   // would try every combination, and pages choose how long their URLs are.
-  const inner = others.map((piece, index) => `(?=([^]*?${piece}))\\${index + 1}`).join('');
-  return new RegExp(`^${first}${inner}[^]*${last}$`, 'i');
+  const inner = others.map((piece, index) => `(?=(.*?${piece}))\\${index + 1}`).join('');
+  return new RegExp(`^${first}${inner}.*${last}$`, 'is');
 }
 
 /** `%61` and `a` are the same letter in a path; other escapes stay. */

@@ -1,0 +1,58 @@
+/** What changes a page, a tab or a file: each action id of these runs once. */
+export const MUTATING_ACTIONS: ReadonlySet<string> = new Set([
+  'switchTarget',
+  'closeTarget',
+  'cdp',
+  'loadStorageState',
+  'grantPermissions',
+  'setNetworkConfig',
+  'setUrlPolicy',
+  'acknowledgeIntervention',
+  'flagIntervention',
+  'saveStorageState',
+  'saveHar',
+  'saveScreenshot',
+  'savePdf',
+  'startScreencast',
+  'stopScreencast',
+  'highlight',
+  'search',
+  'navigate',
+  'click',
+  'type',
+  'fillForm',
+  'formSubmit',
+  'scroll',
+  'scrollToText',
+  'dropdownOptions',
+  'select',
+  'mouse',
+  'hover',
+  'focus',
+  'drag',
+  'evaluate',
+  'evaluateJavaScript',
+  'element',
+  'dialog',
+  'setViewport',
+  'upload',
+  'sendKeys',
+  'back',
+  'forward',
+  'reload',
+  'newTab',
+  'switchTab',
+  'closeTab',
+]);
+
+/** What is answered while another action of the session runs. `endControl` is there to interrupt that action. */
+export const SERIAL_BYPASS_ACTIONS: ReadonlySet<string> = new Set([
+  'actionStatus',
+  'health',
+  'events',
+  'liveState',
+  'endControl',
+]);
+
+/** An action failed by its time-out while its work goes on. */
+export const ACTION_TIMEOUT_PENDING = 'ACTION_TIMEOUT_PENDING';

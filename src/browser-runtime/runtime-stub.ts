@@ -1,0 +1,34 @@
+import type { RpcRuntime } from './action-ledger.js';
+import { firstText, type RpcRequest, sessionKey } from './rpc-request.js';
+import { BrowserRuntimeError } from './runtime-error.js';
+
+/**
+ * Stands in for the browser runtime until there is one, so that the RPC server can run: it has no pages. `health`
+ * answers, `echo` gives back its parameters, and `hold` runs until `endControl` comes for its session.
+ */
+export function createRuntimeStub(): RpcRuntime {
+  const held = new Map<string, () => void>();
+  return {
+    async handleRpc(request: RpcRequest) {
+      const action = firstText(request.action);
+      const session = sessionKey(request.id, request.workbenchId);
+      switch (action) {
+        case 'health':
+          return { ok: true };
+        case 'echo':
+          return request.params;
+        case 'hold':
+          await new Promise<void>((release) => held.set(session, release));
+          return { released: true };
+        case 'endControl': {
+          const release = held.get(session);
+          held.delete(session);
+          release?.();
+          return { released: Boolean(release) };
+        }
+        default:
+          throw new BrowserRuntimeError('UNKNOWN_ACTION', `unknown browser action: ${action}`);
+      }
+    },
+  };
+}
