@@ -5,20 +5,25 @@ type Strings = readonly string[] | undefined;
 /** A page may put a million attributes on one element; no real one comes near this. */
 const MAX_ATTRIBUTES = 1000;
 
-/** In the order in which they name a control. */
-const TEXT_ATTRIBUTES = ['aria-label', 'placeholder', 'title', 'alt', 'value', 'name'];
+/** What a page calls a control by, the best first. */
+export const TEXT_ATTRIBUTES = ['aria-label', 'placeholder', 'title', 'alt', 'value', 'name'];
 
 export function readString(strings: Strings, position: unknown): string {
   return typeof position === 'number' ? (strings?.[position] ?? '') : '';
 }
 
 export function parseAttributes(strings: Strings, raw: readonly number[] | undefined): AttributeMap {
+  return attributesFromPairs(raw, (position) => readString(strings, position));
+}
+
+/** From a flat list of name, value, name, value. The last value of a repeated name counts. */
+export function attributesFromPairs(raw: unknown, read: (item: unknown) => string): AttributeMap {
   const attributes: AttributeMap = {};
   if (!Array.isArray(raw)) return attributes;
   const end = Math.min(raw.length - 1, 2 * MAX_ATTRIBUTES);
   for (let at = 0; at < end; at += 2) {
-    const name = readString(strings, raw[at]);
-    if (name) attributes[name] = readString(strings, raw[at + 1]);
+    const name = read(raw[at]);
+    if (name) attributes[name] = read(raw[at + 1]);
   }
   return attributes;
 }
@@ -84,13 +89,30 @@ function setFlag(attributes: AttributeMap, name: string, on: boolean): void {
 }
 
 /**
- * Folds white space and cuts to `max` UTF-16 units. Looks no further into the text than any real label needs, so that a
- * page can't make it read megabytes of blanks for each node.
+ * Folds white space and cuts to `max` UTF-16 units. Looks no further into a text than any real label needs: a page can
+ * give megabytes of blanks to every node.
  */
 export function compact(value: unknown, max = 240): string {
   if (!value) return '';
-  const text = String(value).slice(0, 8 * max + 4096);
-  return text.replace(/\s+/g, ' ').trim().slice(0, max);
+  const text = String(value);
+  const near = 2 * max;
+  let folded = fold(text.slice(0, near));
+  if (folded.length < max && text.length > near) folded = fold(text.slice(0, 8 * max + 4096));
+  return folded.slice(0, max);
+}
+
+function fold(text: string): string {
+  return text.replace(/\s+/g, ' ').trim();
+}
+
+/** Does the work on a long text only once: a page can give the same endless text to every node. */
+export function onceForLongTexts<T>(work: (text: string) => T): (text: string) => T {
+  const done = new Map<string, T>();
+  return (text) => {
+    if (text.length < 1000) return work(text);
+    if (!done.has(text)) done.set(text, work(text));
+    return done.get(text)!;
+  };
 }
 
 /** The text typed into an input or a text area; empty when there is none. */

@@ -6,6 +6,12 @@ export {
   snapshotDocumentUrls,
 } from './capture.js';
 export { compact } from './decoding.js';
+export {
+  buildDomDocumentElements,
+  type DomDocumentOptions,
+  type DomDocumentStats,
+  type DomNode,
+} from './dom-document.js';
 export { serializedBackendNodeLineIndexes } from './dom-text.js';
 export { formatElementsText } from './element-lines.js';
 export { isCssHiddenNode } from './layout.js';
@@ -13,6 +19,7 @@ export { mergeObservedElements } from './merge-elements.js';
 export { logicalChildrenFor } from './node-tree.js';
 export { detectPagination, haystackForElement, isDisabledElement } from './pagination.js';
 export { PAGE_CHANGED_CLEAR_REASONS, SelectorMap, type SelectorMapSnapshot } from './selector-map.js';
+export { buildEnhancedSnapshotState, type SnapshotOptions } from './snapshot-service.js';
 export {
   formatSupplementalElementsText,
   formatTargetFrameBlock,

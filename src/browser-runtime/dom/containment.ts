@@ -1,0 +1,62 @@
+import type { ElementRect, EnhancedSnapshotStats, SnapshotNode } from './types.js';
+
+/** Controls that take the clicks of what is inside them; an empty list takes any role. */
+const PROPAGATING_ELEMENTS = new Map<string, string[]>([
+  ['a', []],
+  ['button', []],
+  ['div', ['button', 'combobox']],
+  ['span', ['button', 'combobox']],
+  ['input', ['combobox']],
+]);
+const FORM_ELEMENT_TAGS = new Set(['input', 'select', 'textarea', 'label']);
+const INDEPENDENT_INTERACTIVE_ROLES = new Set([
+  ...['button', 'link', 'checkbox', 'radio', 'tab', 'menuitem', 'option'],
+]);
+
+function roleOf(node: SnapshotNode): string {
+  return (node.role || node.attributes.role || '').toLowerCase();
+}
+
+export function isPropagatingElement(node: SnapshotNode): boolean {
+  const roles = PROPAGATING_ELEMENTS.get(node.tag);
+  return roles !== undefined && (!roles.length || roles.includes(roleOf(node)));
+}
+
+/** The part of `child` that lies inside `parent`, from 0 to 1. */
+export function containmentRatio(child: ElementRect | null, parent: ElementRect | null): number {
+  if (!child || !parent) return 0;
+  const area = Math.max(child.width, 0) * Math.max(child.height, 0);
+  if (!area) return 0;
+  const width = Math.min(child.right, parent.right) - Math.max(child.left, parent.left);
+  const height = Math.min(child.bottom, parent.bottom) - Math.max(child.top, parent.top);
+  return (Math.max(width, 0) * Math.max(height, 0)) / area;
+}
+
+function isDecorationIn(node: SnapshotNode, bounds: ElementRect | null, threshold: number): boolean {
+  if (!bounds || node.nodeType !== 1 || containmentRatio(node.rect, bounds) < threshold) return false;
+  if (FORM_ELEMENT_TAGS.has(node.tag) || isPropagatingElement(node)) return false;
+  const { onclick, 'aria-label': label } = node.attributes;
+  return onclick === undefined && !label?.trim() && !INDEPENDENT_INTERACTIVE_ROLES.has(roleOf(node));
+}
+
+/**
+ * Marks the icons and labels inside a document's controls, so that the control alone carries the index. `nodes` has
+ * parents before children.
+ */
+export function applyContainmentPruning(
+  nodes: readonly SnapshotNode[],
+  stats: Pick<EnhancedSnapshotStats, 'excludedByParentCount'>,
+  threshold = 0.99,
+): void {
+  /** The box of the nearest control, for what is inside each node. */
+  const boundsIn = new Map<SnapshotNode, ElementRect>();
+  for (const node of nodes) {
+    const bounds = (node.parent && boundsIn.get(node.parent)) ?? null;
+    if (isDecorationIn(node, bounds, threshold)) {
+      node.excludedByParent = true;
+      stats.excludedByParentCount++;
+    }
+    const inner = node.rect && isPropagatingElement(node) ? node.rect : bounds;
+    if (inner) boundsIn.set(node, inner);
+  }
+}

@@ -1,0 +1,100 @@
+import { compact } from './decoding.js';
+import { hasInteractionSignal } from './interactive.js';
+import { isCssHiddenNode } from './layout.js';
+import { tenths } from './scroll-info.js';
+import { isFrame, isShadowRoot } from './text-tree.js';
+import type { HiddenElementInfo, SnapshotDocument, SnapshotNode } from './types.js';
+
+const MAX_COLLECTED_HINTS = 50;
+const MAX_HINTS = 10;
+const MAX_HINT_TEXT = 40;
+
+/** Joins the documents of iframes to their iframes. Returns the capture positions of the documents that have one. */
+export function linkContentDocuments(builtDocuments: readonly SnapshotDocument[] = []): Set<number> {
+  const ownerOf = new Map<number, number>();
+  for (const document of builtDocuments) {
+    for (const node of document.nodes) {
+      if (node.contentDocumentIndex === null || !isFrame(node)) continue;
+      const content = builtDocuments[node.contentDocumentIndex];
+      // One owner for each document and no circles, or the walks would never end.
+      if (!content || ownerOf.has(content.index) || isWithin(document.index, content.index, ownerOf)) continue;
+      node.contentDocument = content.root;
+      ownerOf.set(content.index, document.index);
+    }
+  }
+  return new Set(ownerOf.keys());
+}
+
+function isWithin(document: number, ancestor: number, ownerOf: ReadonlyMap<number, number>): boolean {
+  for (let at: number | undefined = document; at !== undefined; at = ownerOf.get(at)) if (at === ancestor) return true;
+  return false;
+}
+
+export function markShadowHosts(nodes: readonly SnapshotNode[]): void {
+  for (const node of nodes) {
+    const host = node.parent;
+    if (host?.nodeType !== 1 || !isShadowRoot(node)) continue;
+    host.isShadowHost = true;
+    if (node.shadowRootType.toLowerCase() === 'closed') host.hasClosedShadowRoot = true;
+  }
+}
+
+/** An iframe that is being looked into. */
+interface FrameView {
+  frame: SnapshotNode;
+  height: number;
+  hints: HiddenElementInfo[];
+  hidesContent: boolean;
+}
+
+/**
+ * Marks what lies above or below an iframe's viewport as not visible, and notes on the iframe what could be acted on
+ * there. Content of nested frames is measured against every frame around it. Returns how many notes were made.
+ */
+export function markIframeContentVisibility(roots: readonly SnapshotNode[]): number {
+  const views: FrameView[] = [];
+  const open = roots.map((node) => ({ node, within: [] as readonly FrameView[] })).reverse();
+  for (let step = open.pop(); step; step = open.pop()) {
+    const { node, within } = step;
+    if (within.length) markHidden(node, within);
+    const content = isFrame(node) ? node.contentDocument : null;
+    if (content) {
+      const view: FrameView = { frame: node, height: node.rect?.height ?? 0, hints: [], hidesContent: false };
+      views.push(view);
+      const inside = [...within, view];
+      for (const child of content.children.toReversed()) open.push({ node: child, within: inside });
+    }
+    for (let at = node.children.length - 1; at >= 0; at--) open.push({ node: node.children[at]!, within });
+  }
+  let count = 0;
+  for (const { frame, hints, hidesContent } of views) {
+    frame.hiddenElementsInfo = hints.sort((a, b) => a.pages - b.pages).slice(0, MAX_HINTS);
+    frame.hasHiddenContent = hidesContent && !hints.length;
+    count += frame.hiddenElementsInfo.length;
+  }
+  return count;
+}
+
+function markHidden(node: SnapshotNode, within: readonly FrameView[]): void {
+  if (node.nodeType !== 1 || !node.rect || isCssHiddenNode(node)) return;
+  let signal: boolean | undefined;
+  for (const view of within) {
+    if (!isOutside(node.rect, view.height)) continue;
+    node.visible = false;
+    view.hidesContent = true;
+    if (view.hints.length >= MAX_COLLECTED_HINTS) continue;
+    signal ??= hasInteractionSignal(node);
+    if (!signal) continue;
+    const pages = tenths(node.rect.top / view.height);
+    view.hints.push({ tag: node.tag || '?', text: hiddenElementLabel(node), pages });
+  }
+}
+
+function isOutside({ top, bottom }: { top: number; bottom: number }, viewportHeight: number): boolean {
+  return viewportHeight > 0 && (top >= viewportHeight || bottom <= 0);
+}
+
+export function hiddenElementLabel({ text, attributes }: Pick<SnapshotNode, 'text' | 'attributes'>): string {
+  const label = text || attributes.placeholder || attributes.title || attributes['aria-label'] || attributes.name;
+  return compact(label, MAX_HINT_TEXT) || '(no label)';
+}

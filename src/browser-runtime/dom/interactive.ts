@@ -1,0 +1,163 @@
+import { onceForLongTexts } from './decoding.js';
+import type { LayoutInfo } from './layout.js';
+import { logicalChildrenFor } from './node-tree.js';
+import { isQuorOverlayNode } from './quor-overlay.js';
+import { isFrame } from './text-tree.js';
+import type { AttributeMap, SnapshotNode } from './types.js';
+
+const INTERACTIVE_TAGS = new Set([
+  ...['a', 'button', 'details', 'input', 'option', 'optgroup', 'select', 'summary', 'textarea'],
+]);
+const INTERACTIVE_ROLES = new Set([
+  ...['button', 'cell', 'checkbox', 'combobox', 'gridcell', 'link', 'listbox', 'menuitem', 'option'],
+  ...['radio', 'row', 'search', 'searchbox', 'slider', 'spinbutton', 'tab', 'textbox'],
+]);
+const FORM_CONTROL_TAGS = new Set(['input', 'select', 'textarea']);
+const DROPDOWN_ROLES = new Set(['listbox', 'menu', 'combobox', 'menubar', 'tree', 'grid']);
+const DROPDOWN_CLASSES = ['dropdown', 'dropdown-menu', 'select-menu'];
+
+const MOUSE_AND_KEY_HANDLERS = ['onclick', 'onmousedown', 'onmouseup', 'onkeydown', 'onkeyup'];
+/** Their value does not matter: a state of "false" is a control's too. */
+const CONTROL_STATES = [
+  ...['aria-expanded', 'aria-pressed', 'aria-checked', 'aria-selected'],
+  ...['checked', 'expanded', 'pressed', 'selected', 'keyshortcuts'],
+];
+const ICON_ATTRIBUTES = ['class', 'role', 'onclick', 'data-action', 'aria-label'];
+const ICON_SIZE = { least: 10, most: 50 };
+/** A smaller frame shows a picture or nothing. */
+const SMALLEST_FRAME = 100;
+
+const SEARCH_WORD = /search|magnify|glass|lookup|find|query/i;
+
+type TextTest = (text: string) => boolean;
+const hasSearchWord: TextTest = (text) => SEARCH_WORD.test(text);
+
+type SignalNode = Pick<SnapshotNode, 'hasJsClickListener'> & Partial<Pick<SnapshotNode, 'children'>>;
+
+export interface InteractionFacts {
+  attributes: AttributeMap;
+  layoutInfo?: Partial<Pick<LayoutInfo, 'bounds' | 'computedStyles'>> | null | undefined;
+  tag: string;
+  node?: SignalNode | null | undefined;
+  /** For a caller that asks about a whole page. */
+  searchWord?: TextTest;
+}
+
+/**
+ * Whether an element looks like something to act on; the first rule that decides wins. Geometry is for the caller to
+ * judge. A disabled control counts too: the agent has to see what a form still waits for.
+ */
+export function isInteractiveNode({ attributes, layoutInfo, tag, node, searchWord }: InteractionFacts): boolean {
+  if (!tag || tag === 'html' || tag === 'body') return false;
+  // Before the vetoes: pages hide controls from assistive technology that people do click.
+  if (node?.hasJsClickListener) return true;
+  if (attributes.hidden !== undefined || attributes['aria-hidden'] === 'true') return false;
+  const bounds = layoutInfo?.bounds;
+  if (isFrame({ tag }) && bounds && bounds.width > SMALLEST_FRAME && bounds.height > SMALLEST_FRAME) return true;
+  // A label's click goes to the control that it names.
+  if (tag === 'label' && attributes.for !== undefined) return false;
+  if ((tag === 'label' || tag === 'span') && hasFormControlDescendant(node)) return true;
+  if (INTERACTIVE_TAGS.has(tag)) return true;
+  if (isSetAndNot(attributes.contenteditable, 'false')) return true;
+  if (hasSearchIndicator(attributes, searchWord)) return true;
+  if (attributes.role && INTERACTIVE_ROLES.has(attributes.role.toLowerCase())) return true;
+  if (attributes.focusable === 'true' || attributes.settable === 'true') return true;
+  if (isSetAndNot(attributes.editable, 'false') || isSetAndNot(attributes.tabindex, '-1')) return true;
+  if (hasAny(attributes, MOUSE_AND_KEY_HANDLERS) || hasAny(attributes, CONTROL_STATES)) return true;
+  if (attributes.required === 'true') return true;
+  if (bounds && isIconLength(bounds.width) && isIconLength(bounds.height) && hasAny(attributes, ICON_ATTRIBUTES))
+    return true;
+  return layoutInfo?.computedStyles?.cursor === 'pointer';
+}
+
+function isSetAndNot(value: string | undefined, no: string): boolean {
+  return value !== undefined && value !== no;
+}
+
+function hasAny(attributes: AttributeMap, names: readonly string[]): boolean {
+  return names.some((name) => attributes[name] !== undefined);
+}
+
+function isIconLength(length: number): boolean {
+  return length >= ICON_SIZE.least && length <= ICON_SIZE.most;
+}
+
+/** Looks at the elements of `maxDepth` levels below the node, in its own document. */
+export function hasFormControlDescendant(
+  node: Partial<Pick<SnapshotNode, 'children'>> | null | undefined,
+  maxDepth = 2,
+): boolean {
+  if (maxDepth <= 0) return false;
+  return (node?.children ?? []).some(
+    (child) =>
+      child.nodeType === 1 && (FORM_CONTROL_TAGS.has(child.tag) || hasFormControlDescendant(child, maxDepth - 1)),
+  );
+}
+
+export function hasSearchIndicator(attributes: AttributeMap = {}, searchWord: TextTest = hasSearchWord): boolean {
+  for (const name in attributes) {
+    if ((name === 'class' || name === 'id' || name.startsWith('data-')) && searchWord(attributes[name]!)) return true;
+  }
+  return false;
+}
+
+export function isDropdownLikeContainer(node: Pick<SnapshotNode, 'tag' | 'role' | 'attributes'>): boolean {
+  if (node.tag === 'select' || DROPDOWN_ROLES.has((node.role || node.attributes.role || '').toLowerCase())) return true;
+  const text = (node.attributes.class ?? '').toLowerCase();
+  if (!text.includes('dropdown') && !text.includes('select-menu')) return false;
+  const classes = text.split(/\s+/);
+  return (
+    DROPDOWN_CLASSES.some((name) => classes.includes(name)) || (classes.includes('ui') && text.includes('dropdown'))
+  );
+}
+
+/** By the marks as they stand, also in the documents of frames. */
+export function hasInteractiveDescendants(node: Parameters<typeof logicalChildrenFor>[0]): boolean {
+  const open = [...logicalChildrenFor(node)];
+  for (let item = open.pop(); item; item = open.pop()) {
+    if (item.interactive) return true;
+    for (const child of logicalChildrenFor(item)) open.push(child);
+  }
+  return false;
+}
+
+/**
+ * Marks one document's interactive elements; `nodes` has parents before children. Documents of frames get their own
+ * call, and count for the containers around them only when that call came first.
+ */
+export function applyInteractiveDetection(nodes: readonly SnapshotNode[]): void {
+  const inOverlay = new Set<SnapshotNode>();
+  for (const node of nodes) {
+    const inherited = node.parent !== null && inOverlay.has(node.parent);
+    if (inherited || (node.nodeType === 1 && isQuorOverlayNode(node))) inOverlay.add(node);
+  }
+  const searchWord = onceForLongTexts(hasSearchWord);
+  const holdsInteractive = new Set<SnapshotNode>();
+  for (let at = nodes.length - 1; at >= 0; at--) {
+    const node = nodes[at]!;
+    const holds =
+      holdsInteractive.has(node) ||
+      (node.contentDocument !== null && hasInteractiveDescendants({ children: node.contentDocument.children }));
+    if (node.nodeType === 1 && !inOverlay.has(node)) node.interactive = isInteractive(node, holds, searchWord);
+    if (node.parent && (holds || node.interactive)) holdsInteractive.add(node.parent);
+  }
+}
+
+function isInteractive(node: SnapshotNode, holdsInteractive: boolean, searchWord: TextTest): boolean {
+  // Pages hide the real file input behind a styled picker.
+  const canBeActedOn = node.visible || (node.tag === 'input' && node.type === 'file');
+  if (canBeActedOn && hasInteractionSignal(node, searchWord)) return true;
+  // What scrolls has to be addressable, unless the agent can address something inside.
+  return node.visible && Boolean(node.capabilities.scrollable) && (!holdsInteractive || isDropdownLikeContainer(node));
+}
+
+export function hasInteractionSignal(node: SnapshotNode, searchWord?: TextTest): boolean {
+  const { attributes, rect: bounds, computedStyles, tag } = node;
+  return isInteractiveNode({
+    attributes,
+    layoutInfo: { bounds, computedStyles },
+    tag,
+    node,
+    ...(searchWord && { searchWord }),
+  });
+}
