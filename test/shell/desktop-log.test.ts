@@ -49,9 +49,9 @@ test('a burst loses no line, mixes up no order and leaves the event loop free', 
     await log.flushDesktopLogBufferAsync();
   });
   assert.ok(stall < 50, `the event loop stood still for ${stall} ms`);
-  const logged = ['.3', '.2', '.1', ''].map((suffix) => {
-    assert.ok(suffix === '.3' || statSync(log.path + suffix).size <= 5_242_880);
-    return suffix === '.3' ? '' : read(log, suffix);
+  const logged = ['.2', '.1', ''].map((suffix) => {
+    assert.ok(statSync(log.path + suffix).size <= 5_242_880);
+    return read(log, suffix);
   });
   const numbers = logged.join('').match(/(?<=^\[quor\] )\d+(?= )/gm);
   assert.deepEqual(numbers, Array.from(lines.keys(), String));
