@@ -58,19 +58,23 @@ function hiddenContentRows({ hiddenElementsInfo: hidden, hasHiddenContent }: Sna
   return hasHiddenContent ? ['... (more content below viewport - scroll to reveal)'] : [];
 }
 
-/** A node to write, or the lines that close one whose content has been written. */
+function closingRows(node: SnapshotNode, hasContent: boolean): string[] {
+  if (isShadowRoot(node)) return hasContent ? ['Shadow End'] : [];
+  return isFrame(node) ? hiddenContentRows(node) : [];
+}
+
 interface Step {
   node: SnapshotNode;
   depth: number;
-  /** How many lines there were once the node had its own. */
-  closesAfter?: number;
+  /** Set once the node's content has its turn: how many lines there were before it. */
+  linesBefore?: number;
 }
 
 /**
  * The lines of one node and its content. Everything that writes or counts lines goes through here, so that a line's
  * number and its place agree. Keeps its own stack: a script can nest elements deeper than calls can go.
  */
-export function* linesOfNode(top: SnapshotNode, format: TreeTextFormat): Generator<TreeLine> {
+function* linesOfNode(top: SnapshotNode, format: TreeTextFormat): Generator<TreeLine> {
   const steps: Step[] = [{ node: top, depth: 0 }];
   let count = 0;
   const line = (depth: number, text: string, element: SnapshotNode | null = null): TreeLine => {
@@ -78,24 +82,23 @@ export function* linesOfNode(top: SnapshotNode, format: TreeTextFormat): Generat
     return { depth, element, text };
   };
   for (let step = steps.pop(); step; step = steps.pop()) {
-    const { node, depth, closesAfter } = step;
-    const shadowRoot = isShadowRoot(node);
-    if (closesAfter !== undefined) {
-      if (!shadowRoot) for (const row of hiddenContentRows(node)) yield line(depth, row);
-      else if (count > closesAfter) yield line(depth, 'Shadow End');
+    const { node, depth, linesBefore } = step;
+    if (linesBefore !== undefined) {
+      for (const row of closingRows(node, count > linesBefore)) yield line(depth, row);
       continue;
     }
-    const own = format.formOf(node);
-    if (own === 'omitted') continue;
-    const form = shadowRoot ? 'element' : own;
+    const form = format.formOf(node);
+    if (form === 'omitted') continue;
+    const shadowRoot = isShadowRoot(node);
     if (shadowRoot) yield line(depth, `${node.shadowRootType.toLowerCase() === 'closed' ? 'Closed' : 'Open'} Shadow`);
     else if (form === 'element' || form === 'collapsed') yield line(depth, '', node);
     if (form === 'collapsed') continue;
 
-    const below = form === 'element' ? depth + 1 : depth;
+    const hasOwnLine = shadowRoot || form === 'element';
+    const below = hasOwnLine ? depth + 1 : depth;
     const words = shadowRoot || form === 'transparent' ? '' : format.wordsOf(node);
     if (words) yield line(below, words);
-    if (shadowRoot || (form === 'element' && isFrame(node))) steps.push({ node, depth, closesAfter: count });
+    if (hasOwnLine) steps.push({ node, depth, linesBefore: count });
     const children = logicalChildrenFor(node);
     for (let at = children.length - 1; at >= 0; at--) steps.push({ node: children[at]!, depth: below });
   }
