@@ -14,6 +14,7 @@ export {
 } from './dom-document.js';
 export { serializedBackendNodeLineIndexes } from './dom-text.js';
 export { formatElementsText } from './element-lines.js';
+export { buildSnapshotElements, type FlatElementOptions } from './flat-elements.js';
 export { isCssHiddenNode } from './layout.js';
 export { mergeObservedElements } from './merge-elements.js';
 export { logicalChildrenFor } from './node-tree.js';

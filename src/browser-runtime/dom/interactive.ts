@@ -32,6 +32,10 @@ const SEARCH_WORD = /search|magnify|glass|lookup|find|query/i;
 type TextTest = (text: string) => boolean;
 const hasSearchWord: TextTest = (text) => SEARCH_WORD.test(text);
 
+export function searchWordTest(): TextTest {
+  return onceForLongTexts(hasSearchWord);
+}
+
 type SignalNode = Pick<SnapshotNode, 'hasJsClickListener'> & Partial<Pick<SnapshotNode, 'children'>>;
 
 export interface InteractionFacts {
@@ -39,7 +43,7 @@ export interface InteractionFacts {
   layoutInfo?: Partial<Pick<LayoutInfo, 'bounds' | 'computedStyles'>> | null | undefined;
   tag: string;
   node?: SignalNode | null | undefined;
-  /** For a caller that asks about a whole page. */
+  /** For a caller that asks about a whole page: `searchWordTest()`, made once. */
   searchWord?: TextTest;
 }
 
@@ -131,7 +135,7 @@ export function applyInteractiveDetection(nodes: readonly SnapshotNode[]): void 
     const inherited = node.parent !== null && inOverlay.has(node.parent);
     if (inherited || (node.nodeType === 1 && isQuorOverlayNode(node))) inOverlay.add(node);
   }
-  const searchWord = onceForLongTexts(hasSearchWord);
+  const searchWord = searchWordTest();
   const holdsInteractive = new Set<SnapshotNode>();
   for (let at = nodes.length - 1; at >= 0; at--) {
     const node = nodes[at]!;

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
+import { buildAccessibilitySummary } from '../../../src/browser-runtime/dom/accessibility-summary.js';
 import { formatElementsText } from '../../../src/browser-runtime/dom/element-lines.js';
+import { buildEnhancedSnapshotState } from '../../../src/browser-runtime/dom/snapshot-service.js';
 import {
   formatSupplementalElementsText,
   formatTargetFrameBlock,
@@ -8,6 +10,7 @@ import {
   stitchTargetFramesIntoDomText,
 } from '../../../src/browser-runtime/dom/target-frames.js';
 import type { ObservedElement, TargetObservation } from '../../../src/browser-runtime/dom/types.js';
+import { type Recorded, recorded } from './fixtures.js';
 import { documentOf, node, observed } from './tree.js';
 
 function inFrame(index: number, tag: string, details: Partial<ObservedElement> = {}): ObservedElement {
@@ -192,5 +195,70 @@ describe('placing frame targets in a tree text', () => {
       ...unchanged,
       remainingTargetObservations: targetObservations,
     });
+  });
+});
+
+describe('a recorded page with a frame of another site', () => {
+  const stateOf = ({ capture, accessibility }: Recorded) =>
+    buildEnhancedSnapshotState(capture, { accessibility: buildAccessibilitySummary(accessibility) });
+  const page = recorded('frames');
+  const frame = page.frames[0]!;
+  const [state, inner] = [stateOf(page), stateOf(frame)];
+  const { frameId, frameOwnerBackendNodeId, url: targetUrl } = frame;
+  const elements = inner.elements.map((element, at) => ({
+    ...element,
+    index: 2147483648 + at,
+    source: 'target-session',
+    frameId,
+  }));
+  const shown = observation({
+    frameId,
+    frameOwnerBackendNodeId,
+    targetUrl,
+    text: inner.text,
+    compactText: inner.compactText,
+    textIndexKind: 'backendNodeId',
+    compactTextIndexKind: 'backendNodeId',
+  });
+  const stitched = (text: string, format?: string) => {
+    const options = { targetObservations: [shown], ...(format && { format }) };
+    return stitchTargetFramesIntoDomText(text, state.root, elements, options).text.split('\n');
+  };
+  const header = '|TARGET_FRAME frameId="FRAME-4" ownerBackendNodeId=14 url="http://b.localhost/payment.html"|';
+
+  it('reads as one text', () => {
+    assert.deepEqual(stitched(state.text), [
+      '|DOCUMENT| "http://a.localhost/frames.html"',
+      '|IFRAME|<iframe role="iframe" title="Address" ax_name="Address">Address',
+      '\t*[24]<input role="textbox" name="street" placeholder="Street" ax_name="Street">Street',
+      '\t|IFRAME|<iframe role="iframe" title="Map" ax_name="Map">Map',
+      '\t\t*[37]<button role="button" ax_name="Zoom in">Zoom in',
+      '... (1 more elements below - scroll to reveal):',
+      '    <button> "Save address" ~2.4 pages down',
+      '|IFRAME|<iframe role="iframe" title="Payment" ax_name="Payment">Payment',
+      `\t${header}`,
+      '\t\t|DOCUMENT| "http://b.localhost/payment.html"',
+      '\t\t*[2147483648]<input role="textbox" name="card" placeholder="Card number" ax_name="Card number">Card number',
+      '\t\t*[2147483649]<button role="button" ax_name="Confirm">Confirm',
+      '*[16]<button role="button" ax_name="Pay now">Pay now',
+    ]);
+    assert.deepEqual(stitched(state.compactText, 'compact'), [
+      'Checkout',
+      '*|scroll element[12]<iframe title=Address /> (scroll)',
+      '\t*[24]<input name=street role=textbox placeholder=Street />',
+      '\t|scroll element|<iframe title=Map />',
+      '\t\t*[37]<button />',
+      '\t\t\tZoom in',
+      '\tSave address',
+      '... (1 more elements below - scroll to reveal):',
+      '    <button> "Save address" ~2.4 pages down',
+      '*|scroll element[14]<iframe title=Payment />',
+      `\t${header}`,
+      '\t\t*[2147483648]<input name=card role=textbox placeholder=Card number />',
+      '\t\t*[2147483649]<button />',
+      '\t\t\tConfirm',
+      '*[16]<button />',
+      '\tPay now',
+    ]);
   });
 });
