@@ -1,0 +1,150 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { chmodSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import { type InstanceMessage, receiveMessages } from './instance-message.js';
+import { isRunningSince, ownStart } from './process-start.js';
+
+export interface InstanceLockOptions {
+  /** The user-data folder that only one process may use. It is made when missing. */
+  folder: string;
+  /** Handed to the holder when there is one. */
+  argv: readonly string[];
+  cwd: string;
+  /** Another process asked for the lock. It has ended, or is about to. May come before the engine is ready. */
+  onSecondInstance(argv: string[], cwd: string): void;
+}
+
+interface Holder {
+  pid: number;
+  start: string;
+  /** Unique for each request of the lock. */
+  id: string;
+  /** Where the holder listens. */
+  address: string;
+}
+
+/** A holder that starts or ends may not answer for a moment; then the second process gives up. In milliseconds. */
+const PATIENCE = 10_000;
+/** Longer addresses of local sockets are cut off or refused. In bytes. */
+const LONGEST_ADDRESS = 100;
+
+/**
+ * Takes the folder's lock until the process ends, and answers true. Answers false when another process holds it; that
+ * one has received this one's command line then, unless it doesn't react at all.
+ */
+export function requestInstanceLock(options: InstanceLockOptions): boolean {
+  mkdirSync(options.folder, { recursive: true, mode: 0o700 });
+  const path = join(options.folder, 'instance.lock');
+  const self = { pid: process.pid, start: ownStart(), id: randomUUID(), address: addressIn(options.folder) };
+  const message = { argv: [...options.argv], cwd: options.cwd };
+  const limit = performance.now() + PATIENCE;
+  for (;;) {
+    const holder = take(path, self);
+    if (!holder) break;
+    if (holder.pid === process.pid) return true;
+    if (send(holder.address, message, limit - performance.now())) return false;
+    if (performance.now() > limit) return false;
+    pause(50);
+  }
+  hold(path, self.address, options);
+  return true;
+}
+
+function hold(path: string, address: string, { onSecondInstance }: InstanceLockOptions): void {
+  const isFile = process.platform !== 'win32';
+  if (isFile) {
+    mkdirSync(dirname(address), { recursive: true, mode: 0o700 });
+    // Left behind by a holder that was killed.
+    rmSync(address, { force: true });
+  }
+  const server = receiveMessages(address, ({ argv, cwd }) => onSecondInstance(argv, cwd));
+  if (isFile) chmodSync(address, 0o600);
+  process.once('exit', () => {
+    // In this order: the next holder uses the same address.
+    server.close();
+    if (isFile && dirname(address) !== dirname(path)) rmSync(dirname(address), { recursive: true, force: true });
+    rmSync(path, { force: true });
+  });
+}
+
+function addressIn(folder: string): string {
+  if (process.platform === 'win32') {
+    return `\\\\.\\pipe\\instance-${createHash('sha256').update(folder.toLowerCase()).digest('hex')}`;
+  }
+  const address = join(folder, 'instance.sock');
+  return Buffer.byteLength(address) <= LONGEST_ADDRESS ? address : join(tmpdir(), `instance-${randomUUID()}`, 's');
+}
+
+/**
+ * Makes `self` the owner of the file, or answers who is. An owner that has ended is replaced by whoever owns a second
+ * file that is named for it, so of several processes that find it only one comes through.
+ */
+function take(path: string, self: Holder): Holder | null {
+  for (;;) {
+    const draft = `${path}.${process.pid}.new`;
+    writeFileSync(draft, JSON.stringify(self), { mode: 0o600 });
+    try {
+      // Unlike a file that is opened and then written, a link appears with its content.
+      linkSync(draft, path);
+      return null;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    } finally {
+      rmSync(draft, { force: true });
+    }
+    const owner = read(path);
+    if (!owner) continue;
+    if (isRunningSince(owner.pid, owner.start)) return owner;
+    const guard = `${path}.${owner.id}`;
+    if (take(guard, self)) {
+      pause(5);
+      continue;
+    }
+    try {
+      if (read(path)?.id !== owner.id) continue;
+      writeFileSync(draft, JSON.stringify(self), { mode: 0o600 });
+      renameSync(draft, path);
+      return null;
+    } finally {
+      rmSync(guard, { force: true });
+    }
+  }
+}
+
+/** Null when there is no file. A damaged one (after a power cut) counts as that of a process that has ended. */
+function read(path: string): Holder | null {
+  let text: string;
+  try {
+    text = readFileSync(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+  try {
+    const { pid, start, id, address } = JSON.parse(text) as Record<keyof Holder, unknown>;
+    if (Number.isInteger(pid) && /^[\w-]+$/.test(String(id))) {
+      return { pid: Number(pid), start: String(start), id: String(id), address: String(address) };
+    }
+  } catch {
+    // See above.
+  }
+  return { pid: 0, start: '', id: 'damaged', address: '' };
+}
+
+/** Another thread sends, because this one must not return before the message has arrived. */
+function send(address: string, message: InstanceMessage, patience: number): boolean {
+  const signal = new Int32Array(new SharedArrayBuffer(4));
+  const worker = new Worker(new URL('./instance-message-worker.js', import.meta.url), {
+    workerData: { address, message, signal },
+    execArgv: [],
+  });
+  worker.unref();
+  Atomics.wait(signal, 0, 0, Math.max(patience, 0));
+  return Atomics.load(signal, 0) === 1;
+}
+
+function pause(milliseconds: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
+}
