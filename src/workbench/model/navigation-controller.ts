@@ -1,3 +1,5 @@
+import { asText } from './text.js';
+
 /** What the controller needs of a native view: whether its page is alive and the one that is meant. */
 interface NavigationView {
   readonly webContents?: { isDestroyed(): boolean } | undefined;
@@ -139,12 +141,14 @@ export class BrowserNavigationController {
   }
 
   cancelTab(tabId: string): boolean {
-    return this.leases.delete(tabId);
+    return this.leases.delete(asText(tabId));
   }
 
   /** Answers how many leases it dropped. */
   cancelSession(sessionId: string): number {
-    const tabIds = [...this.leases].filter(([, lease]) => lease.sessionId === sessionId).map(([tabId]) => tabId);
+    const tabIds = [...this.leases]
+      .filter(([, lease]) => lease.sessionId === asText(sessionId))
+      .map(([tabId]) => tabId);
     for (const tabId of tabIds) this.leases.delete(tabId);
     return tabIds.length;
   }
@@ -156,7 +160,9 @@ export class BrowserNavigationController {
   }
 
   private validate(command: NavigationCommand): ValidCommand {
-    const { sessionId = '', tabId = '', url = '', source = 'agent', expectedTabId, webContents, execute } = command;
+    const { source = 'agent', webContents, execute } = command;
+    const [sessionId, tabId, url] = [asText(command.sessionId), asText(command.tabId), asText(command.url)];
+    const expectedTabId = asText(command.expectedTabId);
     const { getView, sessions } = this.options;
     if (typeof execute !== 'function') throw navigationError('missing-executor', 'Navigation executor is missing');
     if (source !== 'agent') {

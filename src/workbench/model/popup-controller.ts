@@ -1,4 +1,5 @@
 import { errorText } from './error-text.js';
+import { asText } from './text.js';
 import type { NativeView, PageContents, PageLoadOptions, PageReferrer, PostedPart, TabViewOptions } from './types.js';
 
 type PageOf<View extends NativeView> = NonNullable<View['webContents']>;
@@ -98,7 +99,8 @@ export class BrowserPopupController<View extends NativeView> {
   }
 
   /** Answers inside the engine's window-open handling. */
-  create(request: PagePopupRequest<PageOf<View>>): PagePopupResponse<PageOf<View>> {
+  create(asked: PagePopupRequest<PageOf<View>>): PagePopupResponse<PageOf<View>> {
+    const request = { ...asked, sessionId: asText(asked.sessionId), sourceTabId: asText(asked.sourceTabId) };
     const { sessionId, sourceTabId } = request;
     const { sessions, maxTabsPerSession } = this.options;
     const deny = { action: 'deny' } as const;
@@ -117,8 +119,8 @@ export class BrowserPopupController<View extends NativeView> {
   }
 
   clearSession(sessionId: string): void {
-    this.openTimes.delete(sessionId);
-    this.floodWarnings.delete(sessionId);
+    this.openTimes.delete(asText(sessionId));
+    this.floodWarnings.delete(asText(sessionId));
   }
 
   private _preferences(sessionId: string): PopupPreferences {

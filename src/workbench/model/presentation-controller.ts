@@ -1,3 +1,4 @@
+import { asText } from './text.js';
 import type {
   LoadFailure,
   PresentationPhase,
@@ -83,7 +84,8 @@ export class BrowserPresentationController {
 
   /** Leaves the record of a tab that is already registered as it is. */
   registerTab(registration: TabRegistration): PresentationSnapshot | null {
-    const { workbenchId, tabId } = registration;
+    const { workbenchId } = registration;
+    const tabId = asText(registration.tabId);
     const workbench = this.ensureWorkbench(workbenchId);
     if (!workbench) return null;
     if (tabId && !workbench.tabs.has(tabId)) workbench.tabs.set(tabId, newTabState(registration));
@@ -92,7 +94,8 @@ export class BrowserPresentationController {
 
   /** Starts the tab afresh for a new native view, under the given view epoch or else the next one. */
   replaceTabView(registration: TabRegistration): PresentationSnapshot | null {
-    const { workbenchId, tabId } = registration;
+    const { workbenchId } = registration;
+    const tabId = asText(registration.tabId);
     const workbench = tabId ? this.ensureWorkbench(workbenchId) : null;
     if (!workbench) return null;
     const epoch = registration.epoch || (workbench.tabs.get(tabId)?.epoch ?? 0) + 1;
@@ -101,14 +104,14 @@ export class BrowserPresentationController {
   }
 
   unregisterTab({ workbenchId, tabId }: TabAddress): void {
-    const workbench = this.workbenches.get(workbenchId);
+    const workbench = this.find(workbenchId);
     if (!workbench) return;
-    workbench.tabs.delete(tabId);
+    workbench.tabs.delete(asText(tabId));
     this.publish(workbenchId);
   }
 
   destroyWorkbench(workbenchId: string): void {
-    if (!this.workbenches.delete(workbenchId)) return;
+    if (!this.workbenches.delete(asText(workbenchId))) return;
     this.onChange({ ...emptySnapshot(workbenchId), phase: 'destroyed' });
   }
 
@@ -135,16 +138,16 @@ export class BrowserPresentationController {
 
   /** Publishes after the active tab has changed. */
   refreshActiveTab({ workbenchId, tabId }: TabAddress): PresentationSnapshot | null {
-    return this.workbenches.get(workbenchId)?.tabs.has(tabId) ? this.publish(workbenchId) : null;
+    return this.find(workbenchId)?.tabs.has(asText(tabId)) ? this.publish(workbenchId) : null;
   }
 
   surfaceRect(workbenchId: string): SurfaceRect | null {
-    return this.workbenches.get(workbenchId)?.rect ?? null;
+    return this.find(workbenchId)?.rect ?? null;
   }
 
   snapshot(workbenchId: string): PresentationSnapshot {
-    const workbench = this.workbenches.get(workbenchId);
-    const activeTabId = workbench ? this.getActiveTabId(workbenchId) : null;
+    const workbench = this.find(workbenchId);
+    const activeTabId = workbench ? this.getActiveTabId(workbench.workbenchId) : null;
     const tab = activeTabId ? workbench?.tabs.get(activeTabId) : undefined;
     if (!workbench || !tab) return emptySnapshot(workbenchId);
     return {
@@ -152,18 +155,19 @@ export class BrowserPresentationController {
       committedUrl: tab.url,
       documentRevision: tab.documentRevision,
       error: tab.failure,
-      id: workbenchId,
+      id: workbench.workbenchId,
       navigationEpoch: tab.navigationEpoch,
       nativeVisible: workbench.primaryVisible && tab.hasUsableDocument && !tab.suspended && !tab.failure,
       phase: phaseOf(tab),
       viewEpoch: tab.epoch,
-      workbenchId,
+      workbenchId: workbench.workbenchId,
     };
   }
 
   tabSnapshot(workbenchId: string, tabId: string): TabPresentationSnapshot | null {
-    const tab = this.workbenches.get(workbenchId)?.tabs.get(tabId);
-    if (!tab) return null;
+    const workbench = this.find(workbenchId);
+    const tab = workbench?.tabs.get(asText(tabId));
+    if (!workbench || !tab) return null;
     return {
       committedUrl: tab.url,
       documentRevision: tab.documentRevision,
@@ -173,7 +177,7 @@ export class BrowserPresentationController {
       loading: tab.loading,
       navigationEpoch: tab.navigationEpoch,
       phase: phaseOf(tab),
-      workbenchId,
+      workbenchId: workbench.workbenchId,
     };
   }
 
@@ -270,13 +274,18 @@ export class BrowserPresentationController {
 
   /** `change` answers false, before it changes anything, to refuse. */
   private mutateTab(event: TabEvent, change: (tab: TabPresentationState) => boolean): PresentationSnapshot | null {
-    const tab = this.workbenches.get(event.workbenchId)?.tabs.get(event.tabId);
+    const tab = this.find(event.workbenchId)?.tabs.get(asText(event.tabId));
     if (!tab) return null;
     if (event.epoch !== undefined && event.epoch !== null && event.epoch !== tab.epoch) return null;
     return change(tab) ? this.publish(event.workbenchId) : null;
   }
 
-  private ensureWorkbench(workbenchId: string): WorkbenchPresentationState | null {
+  private find(workbenchId: string): WorkbenchPresentationState | undefined {
+    return this.workbenches.get(asText(workbenchId));
+  }
+
+  private ensureWorkbench(id: string): WorkbenchPresentationState | null {
+    const workbenchId = asText(id);
     if (!workbenchId) return null;
     let workbench = this.workbenches.get(workbenchId);
     if (!workbench) {
@@ -307,7 +316,8 @@ function newTabState(registration: TabRegistration): TabPresentationState {
   };
 }
 
-function emptySnapshot(workbenchId: string): PresentationSnapshot {
+function emptySnapshot(id: string): PresentationSnapshot {
+  const workbenchId = asText(id);
   return {
     activeTabId: null,
     committedUrl: '',
