@@ -1,3 +1,20 @@
+export {
+  type CrashReporterSetup,
+  installProcessDiagnosticCapture,
+  openSupportDiagnostics,
+  recordSupportDiagnostic,
+  type SupportDiagnostics,
+  startLocalCrashReporter,
+  type WarningLog,
+} from './diagnostic-capture.js';
+export type {
+  DiagnosticConsent,
+  DiagnosticKind,
+  DiagnosticPayload,
+  DiagnosticRecord,
+  PublicDiagnosticRecord,
+} from './diagnostic-record.js';
+export { createSupportDiagnosticsStore, type SupportDiagnosticsStore } from './diagnostics-store.js';
 export { directoryExists, fileExists, writeFileAtomic } from './files.js';
 export { MAX_MESSAGE_LENGTH, redactDiagnosticText, redactionSteps, textOf } from './redact.js';
 export {
