@@ -24,6 +24,20 @@ test('a blank session is there once its page has loaded, any other at once', asy
   assert.equal(blank.result, 'main');
 });
 
+test('a creation that is overtaken leaves the newer session to itself', async () => {
+  const host = new ThinHost();
+  const overtaken = watch(host.tabs.createBrowserView('s'));
+  await turn();
+  host.tabs.destroyBrowserView('s');
+  const newer = watch(host.tabs.createBrowserView('s', 'https://a/'));
+  await turn();
+  assert.equal(newer.result, 's');
+  const sent = host.sent.length;
+  await host.settle();
+  assert.equal(overtaken.result, null);
+  assert.deepEqual([host.sent.length, [...host.registered.keys()].join()], [sent, 's']);
+});
+
 test('creating a session again changes neither its page nor its address', async () => {
   const host = new ThinHost();
   await host.tabs.createBrowserView('s', 'https://a/');

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { BrowserTabManager, type TabManagerOptions } from '../../../src/workbench/model/index.js';
-import { ThinHost, type ThinHostOptions } from './thin-host.js';
+import { FakePage, FakeView, ThinHost, type ThinHostOptions } from './thin-host.js';
 
 /** A session "s" with this many tabs, "s", "s#t1" and so on, the last one active and all of them live. */
 async function hostWith(tabCount: number, options?: ThinHostOptions): Promise<ThinHost> {
@@ -79,6 +79,18 @@ test('only the session in front has a view in the window', async () => {
   assert.deepEqual(host.children, [host.browserViews.get('other')]);
   host.show('s');
   assert.deepEqual(host.children, [host.browserViews.get('s')]);
+});
+
+test('a view whose page has died makes way for the new one', async () => {
+  const host = await hostWith(1);
+  const page = new FakePage(() => undefined);
+  const dead = new FakeView(page);
+  host.lifecycle.prepare(dead);
+  host.browserViews.set('s', dead);
+  page.destroy();
+  assert.equal(host.tabs.ensureTabMaterialized('s', 's'), true);
+  assert.notEqual(host.browserViews.get('s'), dead);
+  assert.ok(!host.children.includes(dead));
 });
 
 test('a new tab that fails leaves nothing behind and tells why', async () => {
