@@ -12,8 +12,6 @@ export interface InstanceLockOptions {
   /** Handed to the holder when there is one. */
   argv: readonly string[];
   cwd: string;
-  /** Another process asked for the lock. It has ended, or is about to. May come before the engine is ready. */
-  onSecondInstance(argv: string[], cwd: string): void;
 }
 
 interface Holder {
@@ -30,29 +28,51 @@ const PATIENCE = 10_000;
 /** Longer addresses of local sockets are cut off or refused. In bytes. */
 const LONGEST_ADDRESS = 100;
 
-/**
- * Takes the folder's lock until the process ends, and answers true. Answers false when another process holds it; that
- * one has received this one's command line then, unless it doesn't react at all.
- */
-export function requestInstanceLock(options: InstanceLockOptions): boolean {
-  mkdirSync(options.folder, { recursive: true, mode: 0o700 });
-  const path = join(options.folder, 'instance.lock');
-  const self = { pid: process.pid, start: ownStart(), id: randomUUID(), address: addressIn(options.folder) };
-  const message = { argv: [...options.argv], cwd: options.cwd };
-  const limit = performance.now() + PATIENCE;
-  for (;;) {
-    const holder = take(path, self);
-    if (!holder) break;
-    if (holder.pid === process.pid) return true;
-    if (send(holder.address, message, limit - performance.now())) return false;
-    if (performance.now() > limit) return false;
-    pause(50);
+/** Held until it is released or the process ends. What a killed process left behind does not count. */
+export class InstanceLock {
+  readonly #options: InstanceLockOptions;
+  #release: (() => void) | null = null;
+
+  constructor(options: InstanceLockOptions) {
+    this.#options = options;
   }
-  hold(path, self.address, options);
-  return true;
+
+  /**
+   * True when this process holds the lock from now on, or did before. False when another one does; that one has
+   * received this one's command line then, unless it doesn't react at all. `onSecondInstance` hears of later processes,
+   * which end at that moment.
+   */
+  acquire(onSecondInstance: (argv: string[], cwd: string) => void): boolean {
+    if (this.#release) return true;
+    const { folder, argv, cwd } = this.#options;
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const path = join(folder, 'instance.lock');
+    const self = { pid: process.pid, start: ownStart(), id: randomUUID(), address: addressIn(folder) };
+    const limit = performance.now() + PATIENCE;
+    for (;;) {
+      const holder = take(path, self);
+      if (!holder) break;
+      // Another lock object of this process, which could not answer while this call waits.
+      if (holder.pid === process.pid) return false;
+      if (send(holder.address, { argv: [...argv], cwd }, limit - performance.now())) return false;
+      if (performance.now() > limit) return false;
+      pause(50);
+    }
+    this.#release = hold(path, self.address, onSecondInstance);
+    process.once('exit', this.#release);
+    return true;
+  }
+
+  release(): void {
+    if (!this.#release) return;
+    process.removeListener('exit', this.#release);
+    this.#release();
+    this.#release = null;
+  }
 }
 
-function hold(path: string, address: string, { onSecondInstance }: InstanceLockOptions): void {
+/** Listens for later processes, and answers how to give the lock back. */
+function hold(path: string, address: string, onSecondInstance: (argv: string[], cwd: string) => void): () => void {
   const isFile = process.platform !== 'win32';
   if (isFile) {
     mkdirSync(dirname(address), { recursive: true, mode: 0o700 });
@@ -61,12 +81,12 @@ function hold(path: string, address: string, { onSecondInstance }: InstanceLockO
   }
   const server = receiveMessages(address, ({ argv, cwd }) => onSecondInstance(argv, cwd));
   if (isFile) chmodSync(address, 0o600);
-  process.once('exit', () => {
+  return () => {
     // In this order: the next holder uses the same address.
     server.close();
     if (isFile && dirname(address) !== dirname(path)) rmSync(dirname(address), { recursive: true, force: true });
     rmSync(path, { force: true });
-  });
+  };
 }
 
 function addressIn(folder: string): string {

@@ -54,7 +54,17 @@ test('a second process hands its command line to the first before it ends', asyn
 
     await end(first);
     assert.deepEqual(readdirSync(folder), []);
-    assert.equal(await ask(await prepare(t, folder, 'third')), true);
+    const third = await prepare(t, folder, 'third');
+    assert.equal(await ask(third), true);
+    const released = once(third, 'message');
+    third.send('release');
+    await released;
+    assert.equal(await ask(await prepare(t, folder, 'fourth')), true);
+    await end(third);
+    assert.deepEqual(
+      readdirSync(folder).sort(),
+      ['instance.lock', 'instance.sock'].slice(0, folder.length > 100 ? 1 : 2),
+    );
   }
 });
 
