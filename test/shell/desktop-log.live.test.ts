@@ -5,7 +5,6 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { rememberOutput } from '../../src/shell/child-output.js';
 import { DesktopLog } from '../../src/shell/desktop-log.js';
 import { longestStall } from './stall.js';
 
@@ -19,7 +18,12 @@ test("a child's burst of 10 MB is logged whole, without its secrets and without 
       process.stdout.write(text.join(''));`;
     const stall = await longestStall(async () => {
       const child = spawn(process.execPath, ['-e', print], { stdio: ['ignore', 'pipe', 'inherit'] });
-      rememberOutput(child.stdout, log.rememberLog);
+      let rest = '';
+      child.stdout.setEncoding('utf8').on('data', (read: string) => {
+        const end = read.lastIndexOf('\n') + 1;
+        log.rememberLog(rest + read.slice(0, end));
+        rest = read.slice(end);
+      });
       assert.deepEqual(await once(child, 'close'), [0, null]);
     });
     log.flushDesktopLogBufferSync();

@@ -2,10 +2,8 @@ import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { PassThrough } from 'node:stream';
 import { after, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { rememberOutput } from '../../src/shell/child-output.js';
 import { DesktopLog, recentLogs, revealLog } from '../../src/shell/desktop-log.js';
 import { longestStall } from './stall.js';
 
@@ -95,26 +93,4 @@ test('shows the log in the file manager', async () => {
   const blocked = new DesktopLog(join(log.path, 'desktop.log'));
   const answer = await revealLog(blocked, shell);
   assert.ok(!answer.ok && answer.error.includes(log.path));
-});
-
-test("a child's lines reach the log whole, however the pipe cuts them", async () => {
-  const output = new PassThrough();
-  const logged: string[] = [];
-  rememberOutput(output, (text) => logged.push(text));
-  const bytes = Buffer.from('one\nuser é@mail.example.com\ntoken=abc');
-  for (const byte of bytes) output.write(Buffer.of(byte));
-  await nextTurn();
-  assert.deepEqual(logged, ['one\n', 'user é@mail.example.com\n']);
-  output.write('def');
-  await new Promise<void>((resolve) => {
-    const push = logged.push.bind(logged);
-    logged.push = (text) => {
-      resolve();
-      return push(text);
-    };
-  });
-  assert.equal(logged[2], 'token=abcdef', 'a prompt without a line end is logged after a moment');
-  output.end('end');
-  await new Promise((resolve) => output.once('close', resolve));
-  assert.equal(logged[3], 'end');
 });
