@@ -155,6 +155,7 @@ function rowExpander(header: Header, palette: Buffer | undefined, transparency: 
   // Of 16-bit samples only the high byte is kept.
   const sample = depth === 16 ? 2 : 1;
   if (colour === RGBA) return expandColour(4, sample, undefined);
+  if (colour === RGB && depth === 8 && !transparency) return expandPlainRgb;
   if (colour === RGB) return expandColour(3, sample, transparency);
   if (colour === GREY_ALPHA) {
     return (row, at, columns, out, outAt, step) => {
@@ -170,6 +171,16 @@ function rowExpander(header: Header, palette: Buffer | undefined, transparency: 
     colour === PALETTE ? paletteTable(palette!, transparency) : greyTable(depth, transparency),
   );
 }
+
+/** The form of almost every screen picture. */
+const expandPlainRgb: RowExpander = (row, at, columns, out, outAt, step) => {
+  for (let end = at + columns * 3; at < end; at += 3, outAt += step) {
+    out[outAt] = row[at]!;
+    out[outAt + 1] = row[at + 1]!;
+    out[outAt + 2] = row[at + 2]!;
+    out[outAt + 3] = 255;
+  }
+};
 
 function expandColour(channels: 3 | 4, sample: number, transparency: Buffer | undefined): RowExpander {
   // One colour can stand for "transparent"; all its bytes count.
