@@ -301,7 +301,7 @@ export class ThinHost {
     if (!view || !page) return;
     const handlers: { [Event in keyof PageEvents]: (detail: PageEvents[Event]) => void } = {
       ...this.documentHandlers(tabId, view, page),
-      'render-process-gone': () => this.pageCrashed(tabId, view, page),
+      'render-process-gone': () => this.pageCrashed(tabId, view),
       destroyed: () => page.destroy(),
     };
     handlers[name](detail);
@@ -445,7 +445,7 @@ export class ThinHost {
     return !shown && !this.governor.isWithinKeepalive(tabId);
   }
 
-  private pageCrashed(tabId: string, view: FakeView, page: FakePage): void {
+  private pageCrashed(tabId: string, view: FakeView): void {
     const id = sessionOf(tabId);
     this.navigation.cancelTab(tabId);
     const crashes = [...(this.viewCrashTimes.get(tabId) ?? []), 0];
@@ -456,7 +456,7 @@ export class ThinHost {
       return;
     }
     const wasActive = this.sessions.activeTabId(id) === tabId;
-    const url = this.lastUrlByView.get(tabId) || page.url || 'about:blank';
+    const url = this.lastUrlByView.get(tabId) || this.sessions.tabMeta(id, tabId)?.url || 'about:blank';
     this.dropView(tabId, view);
     this.tabs.unregisterFromRuntime(tabId);
     const instanceId = this.sessions.sessionInstanceId(id);
