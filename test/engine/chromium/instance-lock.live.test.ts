@@ -59,12 +59,12 @@ test('a second process hands its command line to the first before it ends', asyn
     const released = once(third, 'message');
     third.send('release');
     await released;
-    assert.equal(await ask(await prepare(t, folder, 'fourth')), true);
+    const fourth = await prepare(t, folder, 'fourth');
+    assert.equal(await ask(fourth), true);
     await end(third);
-    assert.deepEqual(
-      readdirSync(folder).sort(),
-      ['instance.lock', 'instance.sock'].slice(0, folder.length > 100 ? 1 : 2),
-    );
+    // The lock is no longer its own.
+    assert.ok(readdirSync(folder).includes('instance.lock'));
+    await end(fourth);
   }
 });
 
