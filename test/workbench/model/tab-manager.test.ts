@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { BrowserTabManager, type TabManagerOptions } from '../../../src/workbench/model/index.js';
-import { FakePage, FakeView, ThinHost, type ThinHostOptions } from './thin-host.js';
+import { FakePage, FakeView } from './fake-view.js';
+import { ThinHost, type ThinHostOptions } from './thin-host.js';
 
 /** A session "s" with this many tabs, "s", "s#t1" and so on, the last one active and all of them live. */
 async function hostWith(tabCount: number, options?: ThinHostOptions): Promise<ThinHost> {

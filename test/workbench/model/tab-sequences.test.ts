@@ -8,6 +8,7 @@ const RUNS = 300;
 const STEPS = 120;
 const MAX_TOTAL_VIEWS = 9;
 const URLS = ['about:blank', 'https://a/', 'https://b/', 'https://c/', ''];
+const EXPECTED_FAILURE = /^(No (view|page) for|Unable to activate|Browser view limit)/;
 const SOURCES = ['system', 'user', 'agent', 'page'] as const;
 
 type Random = () => number;
@@ -25,6 +26,7 @@ function randomOf(seed: number): Random {
 class Sequence {
   readonly steps: string[] = [];
   readonly host: ThinHost;
+  private readonly results: Promise<PromiseSettledResult<unknown>>[] = [];
   private clock = 1_000_000;
   private failureRate = 0;
   private generation = 0;
@@ -48,8 +50,10 @@ class Sequence {
       const appended = append(id, options);
       const issued = this.issued.get(instance) ?? new Set(before);
       this.issued.set(instance, issued);
-      assert.ok(!issued.has(appended.tabId ?? ''), `${appended.tabId} was given out twice`);
-      issued.add(appended.tabId ?? '');
+      if (appended.ok) {
+        assert.ok(!issued.has(appended.tabId), `${appended.tabId} was given out twice`);
+        issued.add(appended.tabId);
+      }
       return appended;
     };
   }
@@ -67,6 +71,9 @@ class Sequence {
     await this.host.settle();
     this.checkAlways();
     this.checkSettled();
+    for (const result of await Promise.all(this.results)) {
+      if (result.status === 'rejected') assert.match(result.reason.message, EXPECTED_FAILURE);
+    }
     for (const id of this.host.sessions.sessionIds()) this.host.tabs.destroyBrowserView(id);
     await this.host.settle();
     this.checkSettled();
@@ -106,11 +113,7 @@ class Sequence {
     })!;
     this.steps.push(`${name} ${id} ${tab} ${url} ${source}${this.failureRate ? ' failing' : ''}`);
     const result = run();
-    if (result instanceof Promise) {
-      result.catch((error: Error) => {
-        assert.match(error.message, /^(No (view|page) for|Unable to activate|Browser view limit)/);
-      });
-    }
+    if (result instanceof Promise) this.results.push(Promise.allSettled([result]).then(([outcome]) => outcome));
   }
 
   private deleteForGood(id: string): unknown {

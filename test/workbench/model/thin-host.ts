@@ -12,7 +12,6 @@ import {
   type FaviconInspection,
   isAbortedNavigationFailure,
   type NativeView,
-  type PageContents,
   PendingNavigationAttempts,
   type PresentationSnapshot,
   resolveCurrentDocumentFavicon,
@@ -20,50 +19,10 @@ import {
   type SurfaceRect,
   type TabViewOptions,
 } from '../../../src/workbench/model/index.js';
+import { FakePage, FakeView } from './fake-view.js';
 
 const MAX_CRASHES = 3;
 const ATTACHED_PHASES = ['blank', 'preparing', 'loading'];
-
-export class FakePage implements PageContents {
-  url = '';
-  title = '';
-  private destroyed = false;
-  private readonly listeners = new Set<() => void>();
-
-  constructor(private readonly onClose: (page: FakePage) => void) {}
-
-  isDestroyed = () => this.destroyed;
-  getURL = () => this.url;
-  getTitle = () => this.title;
-  loadURL = async () => undefined;
-  setBackgroundThrottling = () => undefined;
-  setAudioMuted = () => undefined;
-  close = () => this.onClose(this);
-  once = (_event: 'destroyed', listener: () => void) => this.listeners.add(listener);
-  removeListener = (_event: 'destroyed', listener: () => void) => this.listeners.delete(listener);
-
-  destroy(): void {
-    if (this.destroyed) return;
-    this.destroyed = true;
-    const listeners = [...this.listeners];
-    this.listeners.clear();
-    for (const listener of listeners) listener();
-  }
-}
-
-export class FakeView implements NativeView {
-  visible = false;
-
-  constructor(readonly page: FakePage) {}
-
-  get webContents(): FakePage | undefined {
-    return this.page.isDestroyed() ? undefined : this.page;
-  }
-
-  setVisible(on: boolean): void {
-    this.visible = on;
-  }
-}
 
 /** What a page event brings along, by the engine's name of the event. */
 export interface PageEvents {
