@@ -14,8 +14,13 @@ const PREFIX = '[quor] ';
 /** A batch that waits for its append takes later text along until it has this length; far below the file's limit. */
 const BATCH_CHARS = 8 * DESKTOP_LOG_BUFFER_MAX_CHARS;
 
-/** How long logging may hold up one turn of the event loop; what is left goes to the next turn. */
-const TURN_MS = 8;
+/**
+ * Work that logging may do in one turn of the event loop, in characters that a redaction step goes through; what is left
+ * goes to the next turn. This much takes a few milliseconds. Not a time limit, so that what a caller finds in memory does
+ * not depend on how busy the machine is.
+ */
+const TURN_WORK = 4_000_000;
+const WORK_PER_STEP = 500;
 /** Text waiting beyond this would be rotated away before anyone could read it, so the oldest goes at once. */
 const WAITING_MAX_CHARS = DESKTOP_LOG_MAX_BYTES * (DESKTOP_LOG_BACKUPS + 1);
 
@@ -29,10 +34,10 @@ export class DesktopLog {
   #next = 0;
   #backlogLength = 0;
   /** The redaction of the next chunk, when it has begun. */
-  #steps: Generator<void, string> | null = null;
-  /** Set while this turn of the event loop has been charged for logging. */
+  #steps: Generator<number, string> | null = null;
+  /** Ends the turn of the event loop whose work is being counted. */
   #turn: NodeJS.Immediate | null = null;
-  #turnEnd = 0;
+  #workLeft = 0;
 
   readonly #quorLog: string[] = [];
   #desktopLogBuffer = '';
@@ -52,12 +57,13 @@ export class DesktopLog {
     this.#backlogLength += text.length;
     while (this.#backlogLength > WAITING_MAX_CHARS && this.#next < this.#backlog.length - 1) this.#dropNext();
     if (!this.#turn) this.#startTurn();
-    this.#work(this.#turnEnd);
+    this.#work();
   };
 
   /** The last lines, oldest first. */
   recentLines(count: number): string[] {
-    this.#work(performance.now() + TURN_MS);
+    if (this.#backlog.length) this.#startTurn();
+    this.#work();
     return this.#quorLog.slice(-count);
   }
 
@@ -74,7 +80,8 @@ export class DesktopLog {
 
   /** For the end of the process: whatever was logged before is in the file when this returns. */
   flushDesktopLogBufferSync(): void {
-    this.#work(Number.POSITIVE_INFINITY);
+    this.#workLeft = Number.POSITIVE_INFINITY;
+    this.#work();
     this.#cancelFlushTimer();
     const texts = [...this.#batches.splice(0), this.#desktopLogBuffer];
     this.#desktopLogBuffer = '';
@@ -91,22 +98,25 @@ export class DesktopLog {
   }
 
   #startTurn(): void {
-    this.#turnEnd = performance.now() + TURN_MS;
-    this.#turn = setImmediate(() => {
+    this.#workLeft = TURN_WORK;
+    this.#turn ??= setImmediate(() => {
       this.#turn = null;
       if (!this.#backlog.length) return;
       this.#startTurn();
-      this.#work(this.#turnEnd);
+      this.#work();
     });
   }
 
-  #work(end: number): void {
-    while (this.#backlog.length && performance.now() < end) {
+  #work(): void {
+    while (this.#backlog.length && this.#workLeft > 0) {
       this.#steps ??= redactionSteps(this.#backlog[this.#next], CHUNK_MAX_CHARS);
       const step = this.#steps.next();
-      if (!step.done) continue;
-      this.#dropNext();
-      this.#keep(step.value.trim());
+      if (step.done) {
+        this.#dropNext();
+        this.#keep(step.value.trim());
+      } else {
+        this.#workLeft -= step.value + WORK_PER_STEP;
+      }
     }
   }
 

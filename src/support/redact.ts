@@ -63,16 +63,20 @@ export function redactDiagnosticText(value: unknown, maxLength = MAX_MESSAGE_LEN
   }
 }
 
-/** The same work, with a pause at each `yield` for a caller that must not hold up the event loop. */
-export function* redactionSteps(value: unknown, maxLength = MAX_MESSAGE_LENGTH): Generator<void, string> {
+/**
+ * The same work for a caller that must not hold up the event loop: it can pause after each step, and learns how many
+ * characters that step went through.
+ */
+export function* redactionSteps(value: unknown, maxLength = MAX_MESSAGE_LENGTH): Generator<number, string> {
   const text = textOf(value);
   let result = '';
   for (let start = 0; start < text.length && result.length <= maxLength; ) {
     const end = pieceEnd(text, start);
     let piece = text.slice(start, end);
     for (const rule of RULES) {
+      const length = piece.length;
       piece = rule(piece);
-      yield;
+      yield length;
     }
     result += piece;
     start = end;

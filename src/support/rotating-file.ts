@@ -48,7 +48,10 @@ export async function appendRotatingFile(
     const stats = await file.stat();
     assertRegularFile(stats);
     if (options.beforeWrite?.(stats.size + data.length) === false) return;
-    await file.writeFile(data);
+    // Not `writeFile`, which comes back to this thread after each half megabyte: what has begun must end by itself.
+    for (let written = 0; written < data.length; ) {
+      written += (await file.write(data, written)).bytesWritten;
+    }
     await file.chmod(FILE_MODE).catch(ignoreMissingModes);
   } finally {
     await file.close();
