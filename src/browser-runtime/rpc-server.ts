@@ -53,6 +53,7 @@ export function createBrowserRuntimeRpcServer({ runtime, token, log = () => {} }
   const ledger = new ActionLedger({ runtime, limiter, log });
   /** Replies owed for complete requests. */
   const owed = new Set<ServerResponse>();
+  /** The response to the newest request of each connection. */
   const latest = new WeakMap<Duplex, ServerResponse>();
   let closed: Promise<void> | undefined;
 

@@ -16,9 +16,8 @@ export class BrowserTaskLimiter {
   active = 0;
   closed = false;
 
-  constructor(options: { maxConcurrent?: number; maxQueued?: number } = {}) {
-    this.maxConcurrent = Math.max(1, Number(options.maxConcurrent) || 4);
-    const maxQueued = Number(options.maxQueued ?? Number.NaN);
+  constructor({ maxConcurrent = 4, maxQueued = 128 }: { maxConcurrent?: number; maxQueued?: number } = {}) {
+    this.maxConcurrent = Math.max(1, maxConcurrent || 4);
     this.maxQueued = Number.isFinite(maxQueued) ? Math.max(0, maxQueued) : 128;
   }
 

@@ -64,6 +64,9 @@ test('metadata hosts are refused in every spelling, whatever the lists say', () 
     'http://localhost:3000/': 'unrestricted',
     'http://192.168.1.20/': 'unrestricted',
     'http://metadata.goog.example/': 'unrestricted',
+    // Where a name or a link leads is looked up for each request, not here.
+    'http://169.254.169.254.alias.test/': 'unrestricted',
+    'file:///home/me/link-to-a-key': 'local_file',
   });
 });
 
