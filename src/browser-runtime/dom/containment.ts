@@ -1,4 +1,4 @@
-import type { ElementRect, EnhancedSnapshotStats, SnapshotNode } from './types.js';
+import type { ElementRect, EnhancedSnapshotStats, SnapshotDocument, SnapshotNode } from './types.js';
 
 /** Controls that take the clicks of what is inside them; an empty list takes any role. */
 const PROPAGATING_ELEMENTS = new Map<string, string[]>([
@@ -39,24 +39,20 @@ function isDecorationIn(node: SnapshotNode, bounds: ElementRect | null, threshol
   return onclick === undefined && !label?.trim() && !INDEPENDENT_INTERACTIVE_ROLES.has(roleOf(node));
 }
 
-/**
- * Marks the icons and labels inside a document's controls, so that the control alone carries the index. `nodes` has
- * parents before children.
- */
+/** Marks the icons and labels inside a document's controls, so that the control alone carries the index. */
 export function applyContainmentPruning(
-  nodes: readonly SnapshotNode[],
+  { nodes, ordered }: Pick<SnapshotDocument, 'nodes' | 'ordered'>,
   stats: Pick<EnhancedSnapshotStats, 'excludedByParentCount'>,
   threshold = 0.99,
 ): void {
-  /** The box of the nearest control, for what is inside each node. */
-  const boundsIn = new Map<SnapshotNode, ElementRect>();
-  for (const node of nodes) {
-    const bounds = (node.parent && boundsIn.get(node.parent)) ?? null;
+  /** By node index, the box of the nearest control around what is inside the node. */
+  const boundsIn = new Array<ElementRect | null>(nodes.length).fill(null);
+  for (const node of ordered) {
+    const bounds = node.parent && boundsIn[node.parent.nodeIndex]!;
     if (isDecorationIn(node, bounds, threshold)) {
       node.excludedByParent = true;
       stats.excludedByParentCount++;
     }
-    const inner = node.rect && isPropagatingElement(node) ? node.rect : bounds;
-    if (inner) boundsIn.set(node, inner);
+    boundsIn[node.nodeIndex] = node.rect && isPropagatingElement(node) ? node.rect : bounds;
   }
 }

@@ -88,16 +88,13 @@ function setFlag(attributes: AttributeMap, name: string, on: boolean): void {
   else delete attributes[name];
 }
 
-/**
- * Folds white space and cuts to `max` UTF-16 units. Looks no further into a text than any real label needs: a page can
- * give megabytes of blanks to every node.
- */
+/** Folds white space and cuts to `max` UTF-16 units. */
 export function compact(value: unknown, max = 240): string {
   if (!value) return '';
   const text = String(value);
-  const near = 2 * max;
-  let folded = fold(text.slice(0, near));
-  if (folded.length < max && text.length > near) folded = fold(text.slice(0, 8 * max + 4096));
+  // The start of a long text is nearly always enough.
+  const start = fold(text.slice(0, 2 * max));
+  const folded = start.length < max && text.length > 2 * max ? fold(text) : start;
   return folded.slice(0, max);
 }
 
@@ -105,13 +102,20 @@ function fold(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
 
-/** Does the work on a long text only once: a page can give the same endless text to every node. */
-export function onceForLongTexts<T>(work: (text: string) => T): (text: string) => T {
-  const done = new Map<string, T>();
-  return (text) => {
-    if (text.length < 1000) return work(text);
-    if (!done.has(text)) done.set(text, work(text));
-    return done.get(text)!;
+/** Units of text that the nodes of one capture hold together before each long text is cut. */
+const MAX_HELD_TEXT = 64 * 1024 * 1024;
+const MAX_TEXT_BEYOND = 1000;
+
+/**
+ * As `readString`, with a limit on all it gives. The capture holds a text once however many nodes have it, so that a page
+ * of a few megabytes could have us read through gigabytes.
+ */
+export function limitedReader(strings: Strings): (position: unknown) => string {
+  let held = 0;
+  return (position) => {
+    const text = readString(strings, position);
+    held += text.length;
+    return held > MAX_HELD_TEXT ? text.slice(0, MAX_TEXT_BEYOND) : text;
   };
 }
 

@@ -1,14 +1,15 @@
 import { OBSERVE_COMPUTED_STYLES } from './capture.js';
 import {
   applyLiveFormState,
+  attributesFromPairs,
   compact,
+  limitedReader,
   parentIndexesFor,
-  parseAttributes,
   parseRareBoolean,
   readString,
   textFor,
 } from './decoding.js';
-import { isInteractiveNode, searchWordTest } from './interactive.js';
+import { isInteractiveNode } from './interactive.js';
 import { buildLayoutLookup, isHiddenByStyle } from './layout.js';
 import { isDisabled, isReadonly } from './node-tree.js';
 import { isQuorOverlayNode } from './quor-overlay.js';
@@ -31,11 +32,13 @@ export interface FlatElements {
   stats: { documentCount: number; elementCount: number };
 }
 
+type TextReader = ReturnType<typeof limitedReader>;
+
 /** Whether a node lies in one of the runtime's own overlays. */
-function overlayTest(strings: string[], nodes: CapturedNodes): (nodeIndex: number) => boolean {
+function overlayTest(nodes: CapturedNodes, heldText: TextReader): (nodeIndex: number) => boolean {
   const overlays = new Set<number>();
   for (const [nodeIndex, type] of (nodes.nodeType ?? []).entries()) {
-    if (type === 1 && isQuorOverlayNode({ attributes: parseAttributes(strings, nodes.attributes?.[nodeIndex]) }))
+    if (type === 1 && isQuorOverlayNode({ attributes: attributesFromPairs(nodes.attributes?.[nodeIndex], heldText) }))
       overlays.add(nodeIndex);
   }
   const parents = parentIndexesFor(nodes);
@@ -50,28 +53,32 @@ function overlayTest(strings: string[], nodes: CapturedNodes): (nodeIndex: numbe
   };
 }
 
+interface CaptureFacts {
+  strings: string[];
+  heldText: TextReader;
+  clickListeners: ReadonlySet<number>;
+  ratio: number | undefined;
+}
+
 function* elementsOf(
   document: CapturedDocument,
-  strings: string[],
-  clickListeners: ReadonlySet<number>,
-  ratio: number | undefined,
+  { strings, heldText, clickListeners, ratio }: CaptureFacts,
 ): Generator<Omit<ObservedElement, 'index'>> {
   const nodes = document.nodes ?? {};
   const layout = buildLayoutLookup(document, strings, OBSERVE_COMPUTED_STYLES, ratio);
-  const isOverlay = overlayTest(strings, nodes);
-  const searchWord = searchWordTest();
+  const isOverlay = overlayTest(nodes, heldText);
   for (const [nodeIndex, nodeType] of (nodes.nodeType ?? []).entries()) {
     const tag = readString(strings, nodes.nodeName?.[nodeIndex]).toLowerCase();
     if (nodeType !== 1 || !tag || tag === '#document' || isOverlay(nodeIndex)) continue;
     const layoutInfo = layout.get(nodeIndex);
     if (!layoutInfo?.bounds || isHiddenByStyle(layoutInfo)) continue;
-    const attributes = parseAttributes(strings, nodes.attributes?.[nodeIndex]);
+    const attributes = attributesFromPairs(nodes.attributes?.[nodeIndex], heldText);
     applyLiveFormState(nodes, nodeIndex, tag, attributes);
     const backendNodeId = nodes.backendNodeId?.[nodeIndex] || null;
     const hasJsClickListener = backendNodeId !== null && clickListeners.has(backendNodeId);
     if (
       !parseRareBoolean(nodes.isClickable, nodeIndex) &&
-      !isInteractiveNode({ attributes, layoutInfo, tag, node: { hasJsClickListener }, searchWord })
+      !isInteractiveNode({ attributes, layoutInfo, tag, node: { hasJsClickListener } })
     )
       continue;
     yield {
@@ -108,10 +115,11 @@ export function buildSnapshotElements(
   const clickListeners = new Set(jsClickListenerBackendIds ?? []);
   const startIndex = Number(options.startIndex) || 1;
   const { strings = [], documents = [] } = capture ?? {};
+  const facts = { strings, heldText: limitedReader(strings), clickListeners, ratio: devicePixelRatio };
   const elements: ObservedElement[] = [];
   for (const document of documents) {
     if (elements.length >= maxElements) break;
-    for (const element of elementsOf(document, strings, clickListeners, devicePixelRatio)) {
+    for (const element of elementsOf(document, facts)) {
       elements.push({ index: startIndex + elements.length, ...element });
       if (elements.length >= maxElements) break;
     }

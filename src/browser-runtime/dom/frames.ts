@@ -51,21 +51,22 @@ interface FrameView {
  * Marks what lies above or below an iframe's viewport as not visible, and notes on the iframe what could be acted on
  * there. Content of nested frames is measured against every frame around it. Returns how many notes were made.
  */
-export function markIframeContentVisibility(roots: readonly SnapshotNode[]): number {
+export function markIframeContentVisibility(
+  topDocuments: readonly SnapshotDocument[],
+  builtDocuments: readonly SnapshotDocument[],
+): number {
   const views: FrameView[] = [];
-  const open = roots.map((node) => ({ node, within: [] as readonly FrameView[] })).reverse();
-  for (let step = open.pop(); step; step = open.pop()) {
-    const { node, within } = step;
-    if (within.length) markHidden(node, within);
-    const content = isFrame(node) ? node.contentDocument : null;
-    if (content) {
+  const lookInto = ({ ordered }: SnapshotDocument, within: readonly FrameView[]) => {
+    for (const node of ordered) {
+      if (within.length) markHidden(node, within);
+      if (!node.contentDocument) continue;
       const view: FrameView = { frame: node, height: node.rect?.height ?? 0, hints: [], hidesContent: false };
       views.push(view);
-      const inside = [...within, view];
-      for (const child of content.children.toReversed()) open.push({ node: child, within: inside });
+      // A page holds a thousand frames at most, so this can't go too deep.
+      lookInto(builtDocuments[node.contentDocumentIndex!]!, [...within, view]);
     }
-    for (let at = node.children.length - 1; at >= 0; at--) open.push({ node: node.children[at]!, within });
-  }
+  };
+  for (const document of topDocuments) lookInto(document, []);
   let count = 0;
   for (const { frame, hints, hidesContent } of views) {
     frame.hiddenElementsInfo = hints.sort((a, b) => a.pages - b.pages).slice(0, MAX_HINTS);

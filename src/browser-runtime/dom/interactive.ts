@@ -1,9 +1,8 @@
-import { onceForLongTexts } from './decoding.js';
 import type { LayoutInfo } from './layout.js';
 import { logicalChildrenFor } from './node-tree.js';
 import { isQuorOverlayNode } from './quor-overlay.js';
 import { isFrame } from './text-tree.js';
-import type { AttributeMap, SnapshotNode } from './types.js';
+import type { AttributeMap, SnapshotDocument, SnapshotNode } from './types.js';
 
 const INTERACTIVE_TAGS = new Set([
   ...['a', 'button', 'details', 'input', 'option', 'optgroup', 'select', 'summary', 'textarea'],
@@ -29,13 +28,6 @@ const SMALLEST_FRAME = 100;
 
 const SEARCH_WORD = /search|magnify|glass|lookup|find|query/i;
 
-type TextTest = (text: string) => boolean;
-const hasSearchWord: TextTest = (text) => SEARCH_WORD.test(text);
-
-export function searchWordTest(): TextTest {
-  return onceForLongTexts(hasSearchWord);
-}
-
 type SignalNode = Pick<SnapshotNode, 'hasJsClickListener'> & Partial<Pick<SnapshotNode, 'children'>>;
 
 export interface InteractionFacts {
@@ -43,15 +35,13 @@ export interface InteractionFacts {
   layoutInfo?: Partial<Pick<LayoutInfo, 'bounds' | 'computedStyles'>> | null | undefined;
   tag: string;
   node?: SignalNode | null | undefined;
-  /** For a caller that asks about a whole page: `searchWordTest()`, made once. */
-  searchWord?: TextTest;
 }
 
 /**
  * Whether an element looks like something to act on; the first rule that decides wins. Geometry is for the caller to
  * judge. A disabled control counts too: the agent has to see what a form still waits for.
  */
-export function isInteractiveNode({ attributes, layoutInfo, tag, node, searchWord }: InteractionFacts): boolean {
+export function isInteractiveNode({ attributes, layoutInfo, tag, node }: InteractionFacts): boolean {
   if (!tag || tag === 'html' || tag === 'body') return false;
   // Before the vetoes: pages hide controls from assistive technology that people do click.
   if (node?.hasJsClickListener) return true;
@@ -63,7 +53,7 @@ export function isInteractiveNode({ attributes, layoutInfo, tag, node, searchWor
   if ((tag === 'label' || tag === 'span') && hasFormControlDescendant(node)) return true;
   if (INTERACTIVE_TAGS.has(tag)) return true;
   if (isSetAndNot(attributes.contenteditable, 'false')) return true;
-  if (hasSearchIndicator(attributes, searchWord)) return true;
+  if (hasSearchIndicator(attributes)) return true;
   if (attributes.role && INTERACTIVE_ROLES.has(attributes.role.toLowerCase())) return true;
   if (attributes.focusable === 'true' || attributes.settable === 'true') return true;
   if (isSetAndNot(attributes.editable, 'false') || isSetAndNot(attributes.tabindex, '-1')) return true;
@@ -98,9 +88,10 @@ export function hasFormControlDescendant(
   );
 }
 
-export function hasSearchIndicator(attributes: AttributeMap = {}, searchWord: TextTest = hasSearchWord): boolean {
+export function hasSearchIndicator(attributes: AttributeMap = {}): boolean {
   for (const name in attributes) {
-    if ((name === 'class' || name === 'id' || name.startsWith('data-')) && searchWord(attributes[name]!)) return true;
+    if ((name === 'class' || name === 'id' || name.startsWith('data-')) && SEARCH_WORD.test(attributes[name]!))
+      return true;
   }
   return false;
 }
@@ -126,42 +117,35 @@ export function hasInteractiveDescendants(node: Parameters<typeof logicalChildre
 }
 
 /**
- * Marks one document's interactive elements; `nodes` has parents before children. Documents of frames get their own
- * call, and count for the containers around them only when that call came first.
+ * Marks one document's interactive elements. Documents of frames get their own call, and count for the containers around
+ * them only when that call came first.
  */
-export function applyInteractiveDetection(nodes: readonly SnapshotNode[]): void {
-  const inOverlay = new Set<SnapshotNode>();
-  for (const node of nodes) {
-    const inherited = node.parent !== null && inOverlay.has(node.parent);
-    if (inherited || (node.nodeType === 1 && isQuorOverlayNode(node))) inOverlay.add(node);
+export function applyInteractiveDetection({ nodes, ordered }: Pick<SnapshotDocument, 'nodes' | 'ordered'>): void {
+  const inOverlay = new Uint8Array(nodes.length);
+  for (const node of ordered) {
+    const inherited = node.parent !== null && inOverlay[node.parent.nodeIndex];
+    if (inherited || (node.nodeType === 1 && isQuorOverlayNode(node))) inOverlay[node.nodeIndex] = 1;
   }
-  const searchWord = searchWordTest();
-  const holdsInteractive = new Set<SnapshotNode>();
-  for (let at = nodes.length - 1; at >= 0; at--) {
-    const node = nodes[at]!;
+  const holdsInteractive = new Uint8Array(nodes.length);
+  for (let at = ordered.length - 1; at >= 0; at--) {
+    const node = ordered[at]!;
     const holds =
-      holdsInteractive.has(node) ||
+      holdsInteractive[node.nodeIndex] === 1 ||
       (node.contentDocument !== null && hasInteractiveDescendants({ children: node.contentDocument.children }));
-    if (node.nodeType === 1 && !inOverlay.has(node)) node.interactive = isInteractive(node, holds, searchWord);
-    if (node.parent && (holds || node.interactive)) holdsInteractive.add(node.parent);
+    if (node.nodeType === 1 && !inOverlay[node.nodeIndex]) node.interactive = isInteractive(node, holds);
+    if (node.parent && (holds || node.interactive)) holdsInteractive[node.parent.nodeIndex] = 1;
   }
 }
 
-function isInteractive(node: SnapshotNode, holdsInteractive: boolean, searchWord: TextTest): boolean {
+function isInteractive(node: SnapshotNode, holdsInteractive: boolean): boolean {
   // Pages hide the real file input behind a styled picker.
   const canBeActedOn = node.visible || (node.tag === 'input' && node.type === 'file');
-  if (canBeActedOn && hasInteractionSignal(node, searchWord)) return true;
+  if (canBeActedOn && hasInteractionSignal(node)) return true;
   // What scrolls has to be addressable, unless the agent can address something inside.
   return node.visible && Boolean(node.capabilities.scrollable) && (!holdsInteractive || isDropdownLikeContainer(node));
 }
 
-export function hasInteractionSignal(node: SnapshotNode, searchWord?: TextTest): boolean {
+export function hasInteractionSignal(node: SnapshotNode): boolean {
   const { attributes, rect: bounds, computedStyles, tag } = node;
-  return isInteractiveNode({
-    attributes,
-    layoutInfo: { bounds, computedStyles },
-    tag,
-    node,
-    ...(searchWord && { searchWord }),
-  });
+  return isInteractiveNode({ attributes, layoutInfo: { bounds, computedStyles }, tag, node });
 }

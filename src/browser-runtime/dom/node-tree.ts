@@ -1,13 +1,14 @@
 import { OBSERVE_COMPUTED_STYLES } from './capture.js';
 import {
   applyLiveFormState,
+  attributesFromPairs,
   compact,
   contentDocumentIndexFor,
+  limitedReader,
   nodeText,
   nodeTypeName,
   parentIndexesFor,
-  parseAttributes,
-  parseRareString,
+  parseRareValue,
   readString,
   shadowRootTypeFor,
   typedValue,
@@ -42,9 +43,10 @@ export interface BuiltDocuments {
 
 export function buildDocuments(capture: SnapshotCapture | null | undefined, facts: NodeFacts): BuiltDocuments {
   const strings = capture?.strings ?? [];
+  const heldText = limitedReader(strings);
   const seenBackendNodeIds = new Set<number>();
   const builtDocuments = (capture?.documents ?? []).map((document, index) => {
-    const nodes = buildNodes(document, strings, facts);
+    const nodes = buildNodes(document, { strings, heldText, facts });
     for (const node of nodes) {
       if (node.nodeType === 1 && node.backendNodeId !== null && node.rect) seenBackendNodeIds.add(node.backendNodeId);
     }
@@ -63,25 +65,30 @@ export function buildDocuments(capture: SnapshotCapture | null | undefined, fact
   return { builtDocuments, seenBackendNodeIds };
 }
 
-function buildNodes(document: CapturedDocument, strings: readonly string[], facts: NodeFacts): SnapshotNode[] {
+function buildNodes(document: CapturedDocument, shared: CaptureReader): SnapshotNode[] {
+  const { strings, facts } = shared;
   const reader: NodeReader = {
-    strings,
+    ...shared,
     nodes: document.nodes ?? {},
     layout: buildLayoutLookup(document, strings, OBSERVE_COMPUTED_STYLES, facts.devicePixelRatio),
     documentUrl: readString(strings, document.documentURL),
     frameId: readString(strings, document.frameId),
-    facts,
   };
   return Array.from({ length: reader.nodes.nodeName?.length ?? 0 }, (_, nodeIndex) => buildNode(reader, nodeIndex));
 }
 
-interface NodeReader {
+interface CaptureReader {
   strings: readonly string[];
+  /** For texts that the nodes keep. */
+  heldText: (position: unknown) => string;
+  facts: NodeFacts;
+}
+
+interface NodeReader extends CaptureReader {
   nodes: CapturedNodes;
   layout: LayoutLookup;
   documentUrl: string;
   frameId: string;
-  facts: NodeFacts;
 }
 
 function buildNode(reader: NodeReader, nodeIndex: number): SnapshotNode {
@@ -105,7 +112,7 @@ function buildNode(reader: NodeReader, nodeIndex: number): SnapshotNode {
     role: attributes.role ?? '',
     type: (attributes.type ?? '').toLowerCase(),
     text: nodeText(strings, nodes, nodeIndex, attributes, layoutInfo, accessibility),
-    rawText: nodeType === 3 ? nodeValue(strings, nodes, nodeIndex) : '',
+    rawText: nodeType === 3 ? nodeValue(reader, nodeIndex) : '',
     attributes,
     rect,
     visible: isElement && rect !== null && !isHiddenByStyle(layoutInfo),
@@ -156,12 +163,12 @@ export function isReadonly(attributes: AttributeMap): boolean {
 
 /** The page's own attributes and live form state, then what only the accessibility tree knows. */
 function attributesOf(
-  { strings, nodes }: NodeReader,
+  { strings, nodes, heldText }: NodeReader,
   nodeIndex: number,
   tag: string,
   accessibility: AccessibilityEntry | undefined,
 ): AttributeMap {
-  const attributes = parseAttributes(strings, nodes.attributes?.[nodeIndex]);
+  const attributes = attributesFromPairs(nodes.attributes?.[nodeIndex], heldText);
   applyLiveFormState(nodes, nodeIndex, tag, attributes);
   const isField = tag === 'input' || tag === 'textarea';
   const typed = isField ? compact(typedValue(strings, nodes, nodeIndex), MAX_VALUE) : '';
@@ -183,9 +190,8 @@ export function fillFromAccessibility(attributes: AttributeMap, entry: Accessibi
 }
 
 /** The engine gives a dense list of node values; a sparse column is read too. */
-function nodeValue(strings: readonly string[], nodes: CapturedNodes, nodeIndex: number): string {
-  const column = nodes.nodeValue;
-  return Array.isArray(column) ? readString(strings, column[nodeIndex]) : parseRareString(strings, column, nodeIndex);
+function nodeValue({ nodes, heldText }: NodeReader, nodeIndex: number): string {
+  return heldText(parseRareValue(nodes.nodeValue, nodeIndex));
 }
 
 /** Joins parents and children; returns the nodes without a parent. */

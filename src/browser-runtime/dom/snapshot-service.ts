@@ -1,6 +1,5 @@
 import { compoundComponentsFor } from './compound-components.js';
 import { applyContainmentPruning } from './containment.js';
-import { onceForLongTexts } from './decoding.js';
 import { compactDomText, enhancedDomText } from './dom-text.js';
 import { hasDisplayDescendant, shouldDisplayNode } from './enhanced-text.js';
 import { linkContentDocuments, markIframeContentVisibility, markShadowHosts } from './frames.js';
@@ -54,7 +53,7 @@ export function buildEnhancedSnapshotState(
   const topDocuments = notOwned.length ? notOwned : builtDocuments;
   const traversalRoots = topDocuments.flatMap(({ documentRoots }) => documentRoots);
   for (const { ordered } of builtDocuments) markShadowHosts(ordered);
-  stats.hiddenIframeElementCount = markIframeContentVisibility(traversalRoots);
+  stats.hiddenIframeElementCount = markIframeContentVisibility(topDocuments, builtDocuments);
   for (const document of builtDocuments) markDocument(document, stats);
 
   const known = new Set(previousState?.backendNodeIds);
@@ -83,17 +82,17 @@ export function buildEnhancedSnapshotState(
 }
 
 /** Finishes one document: those that come later in the capture are still unmarked. */
-function markDocument({ ordered }: SnapshotDocument, stats: EnhancedSnapshotStats): void {
-  applyInteractiveDetection(ordered);
-  for (const node of ordered) {
+function markDocument(document: SnapshotDocument, stats: EnhancedSnapshotStats): void {
+  applyInteractiveDetection(document);
+  for (const node of document.ordered) {
     const components = compoundComponentsFor(node);
     if (!components.length) continue;
     node.compoundComponents = components;
     node.isCompoundComponent = true;
     stats.compoundComponentCount++;
   }
-  applyPaintOrderFiltering(ordered, stats);
-  applyContainmentPruning(ordered, stats);
+  applyPaintOrderFiltering(document.ordered, stats);
+  applyContainmentPruning(document, stats);
 }
 
 /**
@@ -107,7 +106,6 @@ function indexElements(
 ): ObservedElement[] {
   const elements: ObservedElement[] = [];
   const reached: SnapshotNode[] = [];
-  const trimmedLength = onceForLongTexts((text) => text.trim().length);
   const open = roots.toReversed();
   for (let node = open.pop(); node; node = open.pop()) {
     if (node.nodeType === 1 && isQuorOverlayNode(node)) continue;
@@ -125,7 +123,7 @@ function indexElements(
       }
     }
     countNode(node, stats);
-    if (node.nodeType === 3) stats.textChars += trimmedLength(node.rawText);
+    if (node.nodeType === 3) stats.textChars += node.rawText.trim().length;
     const children = logicalChildrenFor(node);
     for (let at = children.length - 1; at >= 0; at--) open.push(children[at]!);
   }

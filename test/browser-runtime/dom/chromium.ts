@@ -69,6 +69,7 @@ export class Chromium {
     answers.on('data', (chunk: Buffer) => {
       let from = 0;
       for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
+        this.lastAnswerAt = performance.now();
         const text = Buffer.concat([...rest, chunk.subarray(from, end)]).toString();
         rest = [];
         from = end + 1;
@@ -78,11 +79,10 @@ export class Chromium {
     });
   }
 
-  /** Length in units and arrival of the last answer, for measuring a command without the cost of parsing its answer. */
-  lastAnswer = { length: 0, receivedAt: 0 };
+  /** When the last answer or event had arrived, before it was parsed. */
+  lastAnswerAt = 0;
 
   #receive(text: string): void {
-    this.lastAnswer = { length: text.length, receivedAt: performance.now() };
     const message = JSON.parse(text) as Message;
     const pending = message.id === undefined ? undefined : this.#pending.get(message.id);
     if (!pending) {

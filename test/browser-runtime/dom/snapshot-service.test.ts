@@ -1,0 +1,238 @@
+import assert from 'node:assert/strict';
+import { describe, it } from 'node:test';
+import { buildEnhancedSnapshotState } from '../../../src/browser-runtime/dom/snapshot-service.js';
+import type { AccessibilityEntry, AttributeMap } from '../../../src/browser-runtime/dom/types.js';
+import { captureOf, element, type PageNode } from './capture.js';
+
+const TRANSPARENT = { 'background-color': 'rgba(0, 0, 0, 0)' };
+
+function stateOf(...nodes: PageNode[]) {
+  return buildEnhancedSnapshotState(captureOf(nodes));
+}
+
+/** The ids of the elements that get an index, where each node's id is in its attributes. */
+function indexed(...nodes: PageNode[]): string[] {
+  return stateOf(...nodes).elements.map(({ attributes, tag }) => attributes.id ?? tag);
+}
+
+describe('interactive elements', () => {
+  const signals: [interactive: boolean, tag: string, attributes: AttributeMap, facts?: Partial<PageNode>][] = [
+    [true, 'button', { disabled: '' }],
+    [false, 'button', { hidden: '' }],
+    [false, 'button', { 'aria-hidden': 'true' }],
+    [true, 'button', { 'aria-hidden': 'TRUE' }],
+    [false, 'button', {}, { box: null }],
+    [false, 'button', {}, { styles: { opacity: '0.0' } }],
+    [true, 'button', {}, { styles: { visibility: 'collapse' } }],
+    [true, 'optgroup', {}],
+    [false, 'div', {}],
+    [false, 'div', { tabindex: '-1', focusable: 'false' }],
+    [true, 'div', { tabindex: '' }],
+    [true, 'div', { role: 'GridCell' }],
+    [true, 'div', { class: 'page-Search-box' }],
+    [true, 'div', { 'data-role': 'query' }],
+    [true, 'div', { checked: 'false' }],
+    [true, 'div', { contenteditable: '' }],
+    [false, 'div', { contenteditable: 'false' }],
+    [true, 'div', {}, { styles: { cursor: 'pointer' } }],
+    [true, 'i', { class: 'x' }, { box: [0, 0, 10, 50] }],
+    [false, 'i', { class: 'x' }, { box: [0, 0, 51, 20] }],
+    [false, 'label', { for: 'x', class: 'x' }, { box: [0, 0, 24, 24] }],
+    [true, 'iframe', {}, { box: [0, 0, 240, 160] }],
+    [false, 'iframe', {}, { box: [0, 0, 100, 300] }],
+    [true, 'input', { type: 'file' }, { box: null }],
+  ];
+  it('are told by what they are, say and look like', () => {
+    for (const [interactive, tag, attributes, facts] of signals) {
+      const found = stateOf(element(tag, { attributes, ...facts })).elements.length === 1;
+      assert.equal(found, interactive, `${tag} ${JSON.stringify(attributes)} ${JSON.stringify(facts)}`);
+    }
+  });
+
+  it('include a listener behind a veto, and wrappers of form controls', () => {
+    const hidden = captureOf([element('div', { attributes: { hidden: '' } })]);
+    assert.equal(buildEnhancedSnapshotState(hidden, { jsClickListenerBackendIds: [1] }).elements.length, 1);
+    const wrapped = element('label', {}, element('span', {}, element('input')));
+    assert.deepEqual(indexed(wrapped), ['label', 'span', 'input']);
+    assert.deepEqual(indexed(element('span', {}, element('b', {}, element('b', {}, element('input'))))), ['input']);
+  });
+
+  it('include a scroll container only when the agent can address nothing inside, or when it drops down', () => {
+    const overflow: Omit<PageNode, 'tag'> = {
+      client: [0, 0, 300, 200],
+      scroll: [0, 0, 300, 600],
+      styles: { overflow: 'auto' },
+    };
+    const scroller = (attributes: AttributeMap, ...children: PageNode[]) =>
+      element('div', { ...overflow, attributes }, ...children);
+    const deepButton = element('div', {}, element('button'));
+    assert.deepEqual(indexed(scroller({ id: 'text' })), ['text']);
+    assert.deepEqual(indexed(scroller({ id: 'list' }, deepButton)), ['button']);
+    assert.deepEqual(indexed(scroller({ id: 'menu', class: 'ui big dropdown' }, deepButton)), ['menu', 'button']);
+  });
+
+  it("leave out the runtime's own overlays with all they hold", () => {
+    for (const attributes of [{ id: '__quor_cursor' }, { class: 'box __quor_highlight' }] as AttributeMap[]) {
+      const { elements, stats, text } = stateOf(element('div', { attributes }, element('button', { text: 'Agent' })));
+      assert.deepEqual([elements.length, stats.totalElements, text], [0, 0, '']);
+    }
+    assert.deepEqual(indexed(element('div', { attributes: { id: 'my__quor_' } }, element('button'))), ['button']);
+  });
+});
+
+describe('what other elements hide', () => {
+  it('a control keeps its index from its decorations, not from controls inside', () => {
+    const inside = (id: string, attributes: AttributeMap = {}, width = 98) =>
+      element('span', { attributes: { id, ...attributes }, box: [0, 0, width, 20], styles: { cursor: 'pointer' } });
+    const button = element(
+      'button',
+      { attributes: { id: 'buy' } },
+      inside('icon'),
+      inside('out', {}, 102),
+      inside('blank', { 'aria-label': ' ' }),
+      inside('named', { 'aria-label': 'Help' }),
+      inside('handler', { onclick: '' }),
+      inside('link', { role: 'link' }),
+      element('input', { attributes: { id: 'count' } }),
+    );
+    assert.deepEqual(indexed(button), ['buy', 'out', 'named', 'handler', 'link', 'count']);
+  });
+
+  it('an element is covered only by what is painted above the whole of it', () => {
+    const button = element('button', { box: [0, 0, 100, 20], paint: 1 });
+    const over = (box: PageNode['box'], styles = {}, paint = 2) => element('div', { box: box!, paint, styles });
+    const covers: [string, boolean, PageNode[]][] = [
+      ['one', true, [over([0, 0, 100, 20])]],
+      ['two halves', true, [over([0, 0, 50, 30]), over([50, -5, 50, 30], {}, 3)]],
+      ['a gap', false, [over([0, 0, 50, 20]), over([50.5, 0, 50, 20])]],
+      ['the same layer', false, [over([0, 0, 100, 20], {}, 1)]],
+      ['see-through', false, [over([0, 0, 100, 20], TRANSPARENT)]],
+      ['half see-through', false, [over([0, 0, 100, 20], { opacity: '0.5' })]],
+      ['nearly opaque', true, [over([0, 0, 100, 20], { opacity: '0.8' })]],
+    ];
+    for (const [name, covered, nodes] of covers) {
+      const { elements, stats } = stateOf(button, ...nodes);
+      assert.equal(elements.length, covered ? 0 : 1, name);
+      assert.equal(stats.ignoredByPaintOrderCount, covered ? 1 : 0, name);
+    }
+  });
+
+  it("what lies outside an iframe's viewport is told on the iframe, for outer and inner frames", () => {
+    const at = (top: number, name: string) => element('button', { text: name, box: [0, top, 80, 20] });
+    const frame = (content: number, height: number) => element('iframe', { content, box: [0, 0, 300, height] });
+    const below = Array.from({ length: 12 }, (_, row) => at(900 - 20 * row, `B${row}`));
+    const capture = captureOf(
+      [frame(1, 200)],
+      [at(-20, 'above'), at(190, 'edge'), frame(2, 150)],
+      [at(30, 'in'), at(170, 'low'), ...below],
+    );
+    const { traversalRoots, elements, stats } = buildEnhancedSnapshotState(capture);
+    assert.deepEqual(
+      elements.map(({ text, tag }) => text || tag),
+      ['iframe', 'edge', 'iframe', 'in'],
+    );
+    const hints = traversalRoots[0]!.hiddenElementsInfo;
+    assert.equal(hints.length, 10);
+    assert.deepEqual(hints.slice(0, 2), [
+      { tag: 'button', text: 'above', pages: -0.1 },
+      { tag: 'button', text: 'B11', pages: 3.4 },
+    ]);
+    assert.equal(stats.hiddenIframeElementCount, 20);
+  });
+});
+
+describe('the state', () => {
+  it('numbers elements by their backend ids, the newest marked, up to the limit', () => {
+    const buttons = [7, 9, 0, 12, 13].map((backendNodeId) => element('button', { backendNodeId }));
+    const capture = captureOf(buttons);
+    const previousState = { backendNodeIds: [7, 12] };
+    const all = buildEnhancedSnapshotState(capture, { previousState });
+    assert.deepEqual(
+      all.elements.map(({ index, isNew }) => [index, isNew]),
+      [
+        [7, false],
+        [9, true],
+        [3, false],
+        [12, false],
+        [13, true],
+      ],
+    );
+    assert.deepEqual(all.state.backendNodeIds, [7, 9, 12, 13]);
+    const two = buildEnhancedSnapshotState(capture, { maxElements: 2 });
+    assert.deepEqual([two.elements.length, two.stats.truncatedInteractiveCount], [2, 3]);
+    assert.equal(two.traversalRoots.filter(({ interactive }) => interactive).length, 2);
+  });
+
+  it("fills in from the accessibility tree only what the page left out, and never a field's typed text", () => {
+    const entry: AccessibilityEntry = {
+      ...{ nodeId: '1', backendNodeId: 1, role: 'textbox', name: 'City', value: 'Old' },
+      ...{ attributes: { required: 'true', live: 'polite' }, ignored: false },
+    };
+    const accessibility = { byBackendNodeId: new Map([[1, entry]]) };
+    const attributes = { live: '', role: '', value: 'Bern' };
+    const [field] = buildEnhancedSnapshotState(captureOf([element('input', { attributes })]), {
+      accessibility,
+    }).elements;
+    assert.deepEqual(field?.attributes, {
+      ...{ live: '', role: 'textbox', value: 'Bern' },
+      ...{ required: 'true', ax_name: 'City' },
+    });
+  });
+
+  it('shows shadow roots that a capture does hold', () => {
+    const root = (shadow: string, ...children: PageNode[]) => element('#document-fragment', { shadow }, ...children);
+    const { text, stats } = stateOf(
+      element('x-a', {}, root('open', element('button', { text: 'Chat' }))),
+      element('x-b', {}, root('open'), root('CLOSED')),
+    );
+    assert.equal(
+      text,
+      '|SHADOW(open)|<x-a>\n\tOpen Shadow\n\t\t*[3]<button>Chat\n\tShadow End\n' +
+        '|SHADOW(closed)|<x-b>\n\tOpen Shadow\n\tClosed Shadow',
+    );
+    assert.deepEqual([stats.shadowOpenCount, stats.shadowClosedCount], [1, 1]);
+  });
+
+  it('survives captures that are empty, or whose frames hold each other', () => {
+    for (const capture of [null, {}, { documents: [] }]) {
+      const { root, elements, text, stats } = buildEnhancedSnapshotState(capture);
+      assert.deepEqual([root, elements, text, stats.nodeCount], [{ tag: '#documents', children: [] }, [], '', 0]);
+    }
+    const frame = (content: number) => element('iframe', { content }, element('button'));
+    const circle = buildEnhancedSnapshotState(captureOf([frame(1), frame(1), frame(0)], [frame(0), frame(1)]));
+    assert.equal(circle.elements.length, 5, 'every button once');
+  });
+});
+
+describe('a hostile page', () => {
+  const many = 30_000;
+  const nested = (tag: string, facts = {}) => {
+    let node = element(tag, facts);
+    for (let depth = 1; depth < many; depth++) node = element(tag, facts, node);
+    return node;
+  };
+  const list = (make: (at: number) => PageNode) =>
+    element('div', {}, ...Array.from({ length: many }, (_, at) => make(at)));
+  const blanks = ' '.repeat(2_000_000);
+  const attributes = Object.fromEntries(Array.from({ length: 200_000 }, (_, at) => [`data-${at}`, 'x']));
+  const pages: Record<string, () => PageNode> = {
+    'deep nesting': () => nested('button'),
+    'selects in selects': () => nested('select'),
+    '200,000 attributes on one element': () => element('button', { attributes }),
+    'an endless label on every node': () =>
+      list(() => element('button', { attributes: { title: blanks, class: blanks } })),
+    'an endless text in every node': () => list(() => ({ tag: '#text', text: blanks, box: null })),
+    'boxes over boxes': () => list((at) => element('div', { box: [at % 900, (at * 91) % 5000, 150, 90], paint: at })),
+    'tall slivers': () => list((at) => element('div', { box: [at * 3, 0, 2, 90_000], paint: -at })),
+  };
+  for (const [name, make] of Object.entries(pages)) {
+    // Each takes some tenths of a second; work that grows with the square would take minutes.
+    it(`ends in time with ${name}`, () => {
+      const started = performance.now();
+      const { stats, text, compactText } = stateOf(make());
+      assert.ok(performance.now() - started < 20_000);
+      assert.ok(stats.nodeCount > 0);
+      assert.ok(text.length + compactText.length < 40_000_000);
+    });
+  }
+});
