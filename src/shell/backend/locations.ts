@@ -1,0 +1,133 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { pathsOf } from './machine.js';
+import { isQuorSourceRoot, type Places, pathFromEnv, sourceRepoRoot } from './places.js';
+
+export const DEFAULT_PROJECT_DIR_CONFIG_FILENAME = 'project-dir.json';
+
+const ARCHIVE_SEGMENT = /app\.asar(?=[\\/]|$)/;
+
+/** The backend tree that version information speaks of. */
+export function resolveDisplayRoot(places: Places): string {
+  const { machine, isPackaged, resourcesPath, activeQuorRoot } = places;
+  const checkout = sourceRepoRoot(places);
+  const candidates = [
+    pathFromEnv('QUOR_DESKTOP_QUOR_ROOT', machine),
+    isPackaged && resourcesPath ? pathsOf(machine.platform).join(resourcesPath, 'quor-src') : null,
+    checkout,
+    activeQuorRoot,
+  ];
+  return candidates.find((root) => root && isQuorSourceRoot(root, machine)) || checkout;
+}
+
+/** The real folder beside the application archive that holds a path's unpacked copy. */
+export function unpackedPathFor(path: string): string {
+  return path.replace(ARCHIVE_SEGMENT, 'app.asar.unpacked');
+}
+
+/** The folder whose files the backend serves as the UI, so it must exist outside any archive. */
+export function resolveWebDist(places: Places): string {
+  const { machine, appRoot, isPackaged, log } = places;
+  const { join } = pathsOf(machine.platform);
+  const chosen = pathFromEnv('QUOR_DESKTOP_WEB_DIST', machine);
+  if (chosen && machine.directoryExists(chosen)) return chosen;
+  const unpacked = join(unpackedPathFor(appRoot), 'dist');
+  if (machine.directoryExists(unpacked)) return unpacked;
+  const inside = join(appRoot, 'dist');
+  // The engine's file system shows folders inside the archive as existing ones; only the path's text tells.
+  if (isPackaged && ARCHIVE_SEGMENT.test(inside)) {
+    log(
+      `[web-dist] ${inside} lies inside the application archive. Static routes will 404. Keep the UI folder unpacked when packaging, or set QUOR_DESKTOP_WEB_DIST.`,
+    );
+  }
+  return inside;
+}
+
+/** The page that the main window loads. */
+export function resolveRendererIndex(places: Places): string {
+  const { machine, appRoot, log } = places;
+  const { join } = pathsOf(machine.platform);
+  const own = join(appRoot, 'dist', 'index.html');
+  if (machine.fileExists(own)) return own;
+  const served = join(resolveWebDist(places), 'index.html');
+  if (machine.fileExists(served)) return served;
+  log(
+    `[renderer] index.html not found — the desktop app was packaged without a renderer bundle. Tried: ${own}, ${served}. Rebuild with: quor desktop --force-build`,
+  );
+  return own;
+}
+
+/** The working folder of the backend and of new sessions. */
+export function resolveQuorCwd(places: Places): string {
+  const { machine, isPackaged, homeFolder } = places;
+  const { resolve } = pathsOf(machine.platform);
+  const candidates = [
+    readDefaultProjectDir(places),
+    machine.env.QUOR_DESKTOP_CWD,
+    machine.env.INIT_CWD,
+    // In a packaged build these are the installation.
+    ...(isPackaged ? [] : [currentFolder(), sourceRepoRoot(places)]),
+    homeFolder,
+  ];
+  const absolute = candidates.filter((candidate) => !!candidate).map((candidate) => resolve(candidate!));
+  return absolute.find(machine.directoryExists) ?? homeFolder;
+}
+
+function currentFolder(): string | null {
+  try {
+    return process.cwd();
+  } catch {
+    // The folder that the shell was started in has been deleted.
+    return null;
+  }
+}
+
+/** Whether a folder belongs to the installed application, where no session may work. */
+export function isPackagedInstallPath(dir: string, places: Places): boolean {
+  if (!places.isPackaged) return false;
+  const { resolve, dirname, sep } = pathsOf(places.machine.platform);
+  const folder = resolve(dir);
+  return [places.appRoot, dirname(places.execPath)]
+    .map((root) => resolve(root))
+    .some((root) => folder === root || folder.startsWith(root + sep));
+}
+
+/** Where a new session may work, given what the page asked for. */
+export function sanitizeWorkspaceCwd(cwd: unknown, places: Places): { cwd: string; sanitized: boolean } {
+  const requested = typeof cwd === 'string' ? cwd.trim() : '';
+  if (!requested) return { cwd: resolveQuorCwd(places), sanitized: false };
+  const folder = pathsOf(places.machine.platform).resolve(requested);
+  if (isPackagedInstallPath(folder, places) || !places.machine.directoryExists(folder)) {
+    return { cwd: resolveQuorCwd(places), sanitized: true };
+  }
+  return { cwd: folder, sanitized: false };
+}
+
+export function readDefaultProjectDir({ machine, userData }: Places): string | null {
+  const { join, resolve } = pathsOf(machine.platform);
+  let dir: unknown;
+  try {
+    dir = JSON.parse(readFileSync(join(userData, DEFAULT_PROJECT_DIR_CONFIG_FILENAME), 'utf8'))?.dir;
+  } catch {
+    // A missing or torn file means no preference.
+    return null;
+  }
+  if (typeof dir !== 'string' || !dir.trim()) return null;
+  const folder = resolve(dir);
+  return machine.directoryExists(folder) ? folder : null;
+}
+
+export function writeDefaultProjectDir(dir: string | null, { machine, userData, log }: Places): void {
+  const { join, resolve } = pathsOf(machine.platform);
+  const content = typeof dir === 'string' && dir ? { dir: resolve(dir) } : {};
+  try {
+    mkdirSync(userData, { recursive: true });
+    writeFileSync(join(userData, DEFAULT_PROJECT_DIR_CONFIG_FILENAME), JSON.stringify(content, null, 2));
+  } catch (error) {
+    log(`[settings] write default project dir failed: ${error instanceof Error ? error.message : error}`);
+  }
+}
+
+export function defaultProjectDirSetting(places: Places): { dir: string | null; defaultLabel: string } {
+  const defaultLabel = pathsOf(places.machine.platform).join(places.homeFolder, 'quor-projects');
+  return { dir: readDefaultProjectDir(places), defaultLabel };
+}

@@ -1,0 +1,149 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { type Machine, thisMachine } from '../../../src/shell/backend/machine.js';
+import type { Places } from '../../../src/shell/backend/places.js';
+import {
+  type BackendExitNotice,
+  BackendSupervisor,
+  type SupervisorOptions,
+} from '../../../src/shell/backend/supervisor.js';
+import { BootProgress, type BootProgressState } from '../../../src/shell/boot-progress.js';
+import { DesktopLog } from '../../../src/shell/desktop-log.js';
+import { FaultReporter } from '../../../src/shell/fault-report.js';
+
+export const DEV_BACKEND = join(process.cwd(), 'dev', 'backend');
+/** The real program: what the search path holds may be a script that starts others before it becomes Python. */
+const PYTHON = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], { encoding: 'utf8' }).trim();
+export const RUNTIME_TOKEN = 'runtime-token-0123456789-0123456789-0123456';
+
+export interface ShellSetup extends Partial<SupervisorOptions> {
+  /** Commands that the stand-in backend runs before it listens. */
+  commands?: object[];
+  env?: NodeJS.ProcessEnv;
+}
+
+/** Everything that the backend's start needs, with a real log and real fault reports, but no window. */
+export async function shellWithoutWindow(t: TestContext, { commands = [], env = {}, ...options }: ShellSetup = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-shell-'));
+  const home = join(folder, 'home');
+  mkdirSync(home);
+
+  const reports: { errorCode: string; properties: { message: string } }[] = [];
+  const vendor = createServer((request, response) => {
+    let body = '';
+    request.on('data', (chunk) => {
+      body += chunk;
+    });
+    request.on('end', () => {
+      reports.push(JSON.parse(body));
+      response.end('{}');
+    });
+  });
+  await new Promise<void>((resolve) => vendor.listen(0, '127.0.0.1', resolve));
+  const vendorUrl = `http://127.0.0.1:${(vendor.address() as AddressInfo).port}`;
+
+  const machine: Machine = {
+    ...thisMachine(false),
+    env: {
+      ...process.env,
+      QUOR_DESKTOP_QUOR_ROOT: DEV_BACKEND,
+      QUOR_DESKTOP_PYTHON: PYTHON,
+      QUOR_DESKTOP_CWD: folder,
+      QUOR_DEV_BACKEND: JSON.stringify(commands),
+      PYTHONDONTWRITEBYTECODE: '1',
+      QUOR_SERVER_BASE: vendorUrl,
+      ...env,
+    },
+  };
+  const log = new DesktopLog(join(home, 'logs', 'desktop.log'));
+  const places: Places = {
+    machine,
+    isPackaged: false,
+    appRoot: join(folder, 'app', 'desktop'),
+    resourcesPath: null,
+    execPath: process.execPath,
+    userData: folder,
+    homeFolder: folder,
+    activeQuorRoot: join(home, 'quor-agent'),
+    log: log.rememberLog,
+  };
+  const states: BootProgressState[] = [];
+  const diagnostics: Record<string, unknown>[] = [];
+  const notices: BackendExitNotice[] = [];
+  const progress = new BootProgress({
+    log: log.rememberLog,
+    broadcast: (state) => states.push(state),
+    env: machine.env,
+  });
+  const faults = new FaultReporter({
+    appVersion: '1.2.3',
+    buildCommit: 'abcdef0',
+    readIdentity: () => ({}),
+    log: log.rememberLog,
+    env: machine.env,
+  });
+  const quit = { requested: false };
+  const backend = new BackendSupervisor({
+    places,
+    home,
+    appVersion: '1.2.3',
+    buildCommit: 'abcdef0',
+    log,
+    progress,
+    isAppQuitting: () => quit.requested,
+    getWindowState: () => ({ isFullscreen: false, nativeOverlayWidth: 128, windowButtonPosition: null }),
+    ensureBrowserRuntimeServer: async () => ({ url: 'http://127.0.0.1:1/rpc', token: RUNTIME_TOKEN }),
+    reportBootFault: (reason, message) => faults.reportBootFault(reason, message),
+    recordSupportDiagnostic: (_kind, payload) => diagnostics.push(payload),
+    scheduleSupportDiagnosticReconcile: () => {},
+    sendBackendExit: (notice) => notices.push(notice),
+    ...options,
+  });
+
+  t.after(async () => {
+    backend.stopForQuit();
+    for (const id of backendsOf(home)) kill(id);
+    vendor.closeAllConnections();
+    await new Promise((resolve) => vendor.close(resolve));
+  });
+  // The log may write to it until the end.
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  return { backend, folder, home, log, places, progress, states, diagnostics, notices, reports, quit };
+}
+
+/** The ids of the processes that were started for this Quor home. */
+export function backendsOf(home: string): number[] {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .filter((id) => {
+      try {
+        return readFileSync(`/proc/${id}/environ`, 'utf8').split('\0').includes(`QUOR_HOME=${home}`);
+      } catch {
+        // Gone meanwhile, or not ours to look at.
+        return false;
+      }
+    })
+    .map(Number);
+}
+
+function kill(id: number): void {
+  try {
+    process.kill(id, 'SIGKILL');
+  } catch {
+    // It has just ended by itself.
+  }
+}
+
+/** Waits for something that raises no event here. */
+export async function until(what: string, holds: () => boolean, timeoutMs = 10_000): Promise<void> {
+  const deadline = Date.now() + timeoutMs;
+  while (!holds()) {
+    if (Date.now() > deadline) throw new Error(`Waited in vain for ${what}`);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+}
