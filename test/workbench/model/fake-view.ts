@@ -1,8 +1,9 @@
-import type { NativeView, PageContents } from '../../../src/workbench/model/index.js';
+import type { NativeView, PageContents, PageLoadOptions } from '../../../src/workbench/model/index.js';
 
 export class FakePage implements PageContents {
   url = '';
   title = '';
+  readonly loads: [url: string, options?: PageLoadOptions][] = [];
   private destroyed = false;
   private readonly listeners = new Set<() => void>();
 
@@ -11,7 +12,7 @@ export class FakePage implements PageContents {
   isDestroyed = () => this.destroyed;
   getURL = () => this.url;
   getTitle = () => this.title;
-  loadURL = async () => undefined;
+  loadURL = async (url: string, options?: PageLoadOptions) => void this.loads.push([url, options]);
   setBackgroundThrottling = () => undefined;
   setAudioMuted = () => undefined;
   close = () => this.onClose(this);

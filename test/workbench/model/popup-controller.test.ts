@@ -7,36 +7,15 @@ import {
   type PagePopupResponse,
   type PopupDetails,
 } from '../../../src/workbench/model/index.js';
+import { FakePage, FakeView } from './fake-view.js';
 
-function newPage() {
-  let destroyed = false;
-  const loads: [url: string, options?: PageLoadOptions][] = [];
-  return {
-    loads,
-    isDestroyed: () => destroyed,
-    getURL: () => '',
-    getTitle: () => '',
-    loadURL: async (url: string, options?: PageLoadOptions) => void loads.push([url, options]),
-    close() {
-      destroyed = true;
-    },
-    setBackgroundThrottling() {},
-    setAudioMuted() {},
-    once() {},
-    removeListener() {},
-  };
-}
-type Page = ReturnType<typeof newPage>;
-interface View {
-  webContents: Page | undefined;
-  setVisible(on: boolean): void;
-}
-const viewOf = (webContents: Page): View => ({ webContents, setVisible() {} });
+const newPage = () => new FakePage((page) => page.destroy());
+const viewOf = (page: FakePage) => new FakeView(page);
 
 /** Session "s" with one live tab, whose page asks for new windows. `faults` replaces what the host does. */
 function setup(
   faults: {
-    evictToAdmit?: (views: Map<string, View>) => unknown;
+    evictToAdmit?: (views: Map<string, FakeView>) => unknown;
     activates?: boolean;
     register?: () => void;
     operating?: boolean;
@@ -48,7 +27,7 @@ function setup(
   const views = new Map([['s', viewOf(opener)]]);
   const steps: unknown[][] = [];
   const log: string[] = [];
-  const popups = new BrowserPopupController<View>({
+  const popups = new BrowserPopupController<FakeView>({
     sessions,
     resourceGovernor: {
       touch: (tabId, reason) => steps.push(['touch', tabId, reason]),
@@ -83,7 +62,7 @@ function setup(
   return { sessions, opener, views, steps, log, popups, ask };
 }
 
-function admitted(response: PagePopupResponse<Page>) {
+function admitted(response: PagePopupResponse<FakePage>) {
   assert.ok(response.action === 'allow');
   return response;
 }
@@ -211,7 +190,7 @@ test('an adoption that fails later answers null and leaves nothing behind', () =
   const cases: [
     faults: Parameters<typeof setup>[0],
     reason: string,
-    prepare?: (state: ReturnType<typeof setup>, guest: Page) => unknown,
+    prepare?: (state: ReturnType<typeof setup>, guest: FakePage) => unknown,
   ][] = [
     [{ evictToAdmit: (views) => views.delete('s') }, 'opener was released during admission'],
     [{}, 'browser view limit reached (3)', ({ views }) => [1, 2].map((id) => views.set(`x${id}`, viewOf(newPage())))],
