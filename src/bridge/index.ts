@@ -1,0 +1,11 @@
+export type * from './channels.js';
+export {
+  fieldsOf,
+  type HandlerOptions,
+  isMainPage,
+  type MessageHandlers,
+  type RequestHandlers,
+  registerHandlers,
+  unavailable,
+} from './handlers.js';
+export type * from './records.js';
