@@ -8,4 +8,5 @@ export {
   registerHandlers,
   unavailable,
 } from './handlers.js';
+export type { QuorDesktop } from './quor-desktop.js';
 export type * from './records.js';
