@@ -74,6 +74,8 @@ function send(target: URL, options: http.RequestOptions, body: Uint8Array | null
       request.destroy(new Error(`Timed out connecting to Quor backend after ${timeoutMs}ms`)),
     );
     request.on('error', reject);
+    // Neither an answer nor an error comes when the server switches to another protocol.
+    request.on('close', () => reject(new Error('Quor backend closed the connection without an answer')));
     request.on('response', (response) => {
       const chunks: Buffer[] = [];
       response.on('data', (chunk: Buffer) => chunks.push(chunk));

@@ -3,6 +3,7 @@ import { type PlatformPath, posix, win32 } from 'node:path';
 import { directoryExists, fileExists } from '../../support/index.js';
 import { hiddenWindowsChildOptions } from '../windows-child.js';
 import type { ProgramRunner } from '../windows-registry.js';
+import { canStartQuorBackend } from './probe.js';
 
 /** What the searches for a backend ask of the computer; handing in another one plays another system. */
 export interface Machine {
@@ -13,6 +14,7 @@ export interface Machine {
   directoryExists(path: string): boolean;
   /** Runs a program to its end and answers its standard output; throws when it fails. */
   readonly run: ProgramRunner;
+  readonly canStartQuorBackend: typeof canStartQuorBackend;
 }
 
 export function thisMachine(isWsl: boolean): Machine {
@@ -22,6 +24,7 @@ export function thisMachine(isWsl: boolean): Machine {
     isWsl,
     fileExists,
     directoryExists,
+    canStartQuorBackend,
     run: (command, args) =>
       execFileSync(command, args, {
         ...hiddenWindowsChildOptions({}),

@@ -2,7 +2,7 @@ import { PRODUCT_SITE } from '../vendor.js';
 import { pathsOf } from './machine.js';
 import { createPackagedBackendEnv } from './packaged.js';
 import { isQuorSourceRoot, type Places, pathFromEnv, sourceRepoRoot } from './places.js';
-import { canStartQuorBackend, type ProbeFailure } from './probe.js';
+import type { ProbeFailure } from './probe.js';
 import { findPythonForRoot } from './python.js';
 
 const DEVELOPMENT_START_COMMAND = 'npm start';
@@ -73,7 +73,7 @@ export function createPythonBackend(
   };
   const onFailure = (failure: ProbeFailure) =>
     log(`${label} import probe failed: ${failure.stderr || failure.message}`);
-  if (!canStartQuorBackend(python, { env, onFailure })) {
+  if (!machine.canStartQuorBackend(python, { env, onFailure })) {
     log(`Ignoring ${label}: backend import probe failed for ${python}`);
     return null;
   }
@@ -84,11 +84,7 @@ export function createPythonBackend(
  * The interpreter and source among the application's resources. As the last candidate of a packaged build it passes a
  * probe that ran out of time: a slow first start (cold disk, virus scan) is no broken install.
  */
-export function createBundledBackend(
-  dashboardArgs: string[],
-  places: Places,
-  probeTimeoutMs?: number,
-): RunnableBackend | null {
+export function createBundledBackend(dashboardArgs: string[], places: Places): RunnableBackend | null {
   const { machine, resourcesPath, log } = places;
   if (!resourcesPath) return null;
   const path = pathsOf(machine.platform);
@@ -99,7 +95,7 @@ export function createBundledBackend(
   const env = createPackagedBackendEnv(root, machine.env.PYTHONPATH, path.delimiter);
   const onFailure = ({ timedOut, stderr, message }: ProbeFailure) =>
     log(`bundled backend import probe ${timedOut ? 'timed out (proceeding)' : 'failed'}: ${stderr || message}`);
-  if (!canStartQuorBackend(python, { env, onFailure, allowTimeoutPass: true, timeoutMs: probeTimeoutMs })) {
+  if (!machine.canStartQuorBackend(python, { env, onFailure, allowTimeoutPass: true })) {
     log(`Ignoring bundled backend: import probe failed for ${python}`);
     return null;
   }

@@ -21,6 +21,12 @@ export const DEV_BACKEND = join(process.cwd(), 'dev', 'backend');
 const PYTHON = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], { encoding: 'utf8' }).trim();
 export const RUNTIME_TOKEN = 'runtime-token-0123456789-0123456789-0123456';
 
+/** Removed at the very end, since a log may write to them until then. */
+const folders: string[] = [];
+process.once('exit', () => {
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true });
+});
+
 export interface ShellSetup extends Partial<SupervisorOptions> {
   /** Commands that the stand-in backend runs before it listens. */
   commands?: object[];
@@ -30,6 +36,7 @@ export interface ShellSetup extends Partial<SupervisorOptions> {
 /** Everything that the backend's start needs, with a real log and real fault reports, but no window. */
 export async function shellWithoutWindow(t: TestContext, { commands = [], env = {}, ...options }: ShellSetup = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'quor-shell-'));
+  folders.push(folder);
   const home = join(folder, 'home');
   mkdirSync(home);
 
@@ -111,8 +118,6 @@ export async function shellWithoutWindow(t: TestContext, { commands = [], env = 
     vendor.closeAllConnections();
     await new Promise((resolve) => vendor.close(resolve));
   });
-  // The log may write to it until the end.
-  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
   return { backend, folder, home, log, places, progress, states, diagnostics, notices, reports, quit };
 }
 

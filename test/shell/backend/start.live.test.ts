@@ -107,7 +107,23 @@ test('a backend that never gets ready is stopped, by force if need be', async (t
   });
   const error = /^Quor backend did not become ready: 503: warming up for \[REDACTED_EMAIL\]/;
   await assertFailure(shell, { error, reason: 'startup-error' });
-  assert.deepEqual(shell.notices, []);
+  await until('the exit', () => shell.log.recentLines(5).includes('[quor] Quor backend exited (SIGKILL)'));
+  assert.deepEqual([shell.notices.length, shell.diagnostics.length], [0, 1]);
+});
+
+test('a quit right after a start that ran out of time leaves no hanging backend', async (t) => {
+  const commands = [{ ignore: 'SIGTERM' }, { answer: '/api/status', status: 503 }];
+  const { backend, home } = await shellWithoutWindow(t, { commands, readyTimeoutMs: 800, killAfterMs: 60_000 });
+  await assert.rejects(backend.startQuor(), /did not become ready/);
+  assert.equal(backendsOf(home).length, 1);
+  backend.stopForQuit();
+  await until('the backend to end', () => backendsOf(home).length === 0);
+});
+
+test('two shells that start together get a port each', async (t) => {
+  const shells = [await shellWithoutWindow(t), await shellWithoutWindow(t)];
+  const urls = await Promise.all(shells.map(async ({ backend }) => (await backend.ensureBackend()).baseUrl));
+  assert.notEqual(urls[0], urls[1]);
 });
 
 test('a backend that ends before it is ready is quoted', async (t) => {

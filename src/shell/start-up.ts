@@ -1,0 +1,297 @@
+import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { resolve } from 'node:path';
+import type { App, BrowserWindow, Engine } from '../engine/contract.js';
+import { openSupportDiagnostics, recordSupportDiagnostic, type SupportDiagnostics } from '../support/index.js';
+import { type Machine, thisMachine } from './backend/machine.js';
+import type { Places } from './backend/places.js';
+import { BackendSupervisor, type SupervisorOptions } from './backend/supervisor.js';
+import { BootProgress } from './boot-progress.js';
+import { DesktopLog } from './desktop-log.js';
+import { FaultReporter } from './fault-report.js';
+import { type InstallStamp, loadInstallStamp, reportInstallStamp } from './install-stamp.js';
+import { LaunchAttributionRecord } from './launch-attribution.js';
+import { applyGpuSwitches, detectRemoteDisplay, isWslEnvironment } from './platform.js';
+import { QuitSequence, type Teardown } from './quit.js';
+import { quorPaths, readAnalyticsIdentity, resolveQuorHome } from './quor-home.js';
+import { loadTerminalLibrary } from './terminal-library.js';
+import { readWindowsUserEnvVar } from './windows-registry.js';
+import { ensureWslWindowsFonts } from './wsl-fonts.js';
+
+export const APP_NAME = 'Quor';
+const APP_USER_MODEL_ID = 'com.drovane.quor';
+const LINK_SCHEME = 'quor';
+
+/** What other modules do while the shell loads; everything here comes before the engine is ready. */
+export interface LoadSteps {
+  /** Registers the privileged schemes. */
+  schemes(shell: Shell): void;
+  /** Builds the browser workbench. */
+  workbench(shell: Shell): void;
+  /** Registers every channel handler, so that each exists before a page can call it. */
+  channels(shell: Shell): void;
+}
+
+/** What other modules do once the engine is ready, in the order of {@link READY_STEPS}. */
+export const READY_STEPS = [
+  'protocol client',
+  'menu',
+  'microphone permissions',
+  'media scheme',
+  'fonts',
+  'spell checker',
+  'power listeners',
+  'draft partitions',
+  'main window',
+  'memory governor',
+  'activation',
+] as const;
+type ReadyStep = (typeof READY_STEPS)[number];
+type OwnReadyStep = 'protocol client' | 'fonts' | 'power listeners' | 'activation';
+export type ReadySteps = Record<Exclude<ReadyStep, OwnReadyStep>, (shell: Shell) => void>;
+
+export interface Neighbours
+  extends Pick<
+    SupervisorOptions,
+    'getWindowState' | 'ensureBrowserRuntimeServer' | 'scheduleSupportDiagnosticReconcile'
+  > {
+  getMainWindow(): BrowserWindow | null;
+  load: LoadSteps;
+  ready: ReadySteps;
+  teardown: Omit<Teardown, 'support maintenance' | 'log' | 'backend'>;
+}
+
+/** What start-up has fixed for the life of the process. */
+export interface Shell {
+  readonly engine: Engine;
+  /** False also for a bare engine that was handed the application's folder, whatever its executable is called. */
+  readonly isPackaged: boolean;
+  readonly isWsl: boolean;
+  readonly hasSingleInstanceLock: boolean;
+  /** The address of a development server that serves the UI, or null. */
+  readonly devServer: string | null;
+  readonly terminalLibrary: unknown;
+  readonly home: string;
+  readonly paths: ReturnType<typeof quorPaths>;
+  readonly places: Places;
+  readonly installStamp: InstallStamp | null;
+  readonly attribution: LaunchAttributionRecord;
+  /** Null without the single-instance lock. */
+  readonly support: SupportDiagnostics | null;
+  readonly log: DesktopLog;
+  readonly progress: BootProgress;
+  readonly backend: BackendSupervisor;
+  readonly quit: QuitSequence;
+  /** Reaches the main window's page, or nobody. */
+  readonly send: (channel: string, ...args: unknown[]) => void;
+}
+
+/**
+ * The whole start-up, up to the moment when the engine gets ready; the rest follows by itself. A process that finds
+ * another one running hands over its command line and ends: it loads, but opens no store, window or backend.
+ */
+export function startShell(engine: Engine, neighbours: Neighbours): Shell {
+  const { app } = engine;
+  const { getMainWindow } = neighbours;
+  const send = (channel: string, ...args: unknown[]) => sendToPage(getMainWindow(), channel, args);
+
+  const terminalLibrary = loadTerminalLibrary(app.resourcesPath || null);
+  // The lock and everything stored belong to the user-data folder.
+  overrideUserData(app);
+  const isPackaged = app.isPackaged && !app.defaultApp;
+  const isWsl = isWslEnvironment();
+  const devServer = process.env.QUOR_DESKTOP_DEV_SERVER || null;
+  const attribution = new LaunchAttributionRecord({
+    argv: app.argv,
+    onUpdate: (current) => send('quor:launch-attribution-updated', current),
+  });
+  app.on('open-url', (event, url) => {
+    event.preventDefault();
+    attribution.updateLaunchAttribution([url]);
+  });
+  const hasSingleInstanceLock = takeSingleInstanceLock(app, (argv) => {
+    attribution.updateLaunchAttribution(argv);
+    presentWindow(getMainWindow());
+  });
+  applyGpuSwitches(app, { remoteDisplay: detectRemoteDisplay(), isWsl });
+
+  const appRoot = app.getAppPath();
+  const appVersion = app.getVersion();
+  const installStamp = loadInstallStamp({ resourcesPath: app.resourcesPath, appRoot });
+  reportInstallStamp(installStamp, isPackaged);
+  const buildCommit = installStamp?.commit ?? '';
+  const home = resolveQuorHome({ readUserVariable: readWindowsUserEnvVar });
+  const paths = quorPaths(home);
+  const support = hasSingleInstanceLock
+    ? openSupportDiagnostics({
+        app,
+        crashReporter: engine.crashReporter,
+        diagnosticsRoot: paths.supportDiagnosticsRoot,
+        appVersion,
+        buildCommit,
+      })
+    : null;
+
+  const log = new DesktopLog(paths.desktopLog);
+  const { rememberLog } = log;
+  const faults = new FaultReporter({
+    appVersion,
+    buildCommit,
+    readIdentity: () => readAnalyticsIdentity(home),
+    log: rememberLog,
+  });
+  const progress = new BootProgress({
+    log: rememberLog,
+    broadcast: (state) => send('quor:boot-progress', state),
+  });
+  setIdentity(app);
+  const places = placesOf(app, thisMachine(isWsl), paths.activeQuorRoot, rememberLog);
+  const backend: BackendSupervisor = new BackendSupervisor({
+    places,
+    home,
+    appVersion,
+    buildCommit,
+    log,
+    progress,
+    isAppQuitting: () => quit.isAppQuitting,
+    getWindowState: neighbours.getWindowState,
+    ensureBrowserRuntimeServer: neighbours.ensureBrowserRuntimeServer,
+    reportBootFault: (reason, message) => faults.reportBootFault(reason, message),
+    recordSupportDiagnostic: (kind, payload) =>
+      recordSupportDiagnostic(support?.supportDiagnosticsStore ?? null, kind, payload),
+    scheduleSupportDiagnosticReconcile: neighbours.scheduleSupportDiagnosticReconcile,
+    sendBackendExit: (notice) => send('quor:backend-exit', notice),
+  });
+  const quit = new QuitSequence({
+    app,
+    getMainWindow,
+    log: rememberLog,
+    teardown: {
+      ...neighbours.teardown,
+      'support maintenance': () => support?.stopMaintenance(),
+      log: () => log.flushDesktopLogBufferSync(),
+      backend: () => backend.stopForQuit(),
+    },
+  });
+  const shell: Shell = {
+    engine,
+    isPackaged,
+    isWsl,
+    hasSingleInstanceLock,
+    devServer,
+    terminalLibrary,
+    home,
+    paths,
+    places,
+    installStamp,
+    attribution,
+    support,
+    log,
+    progress,
+    backend,
+    quit,
+    send,
+  };
+
+  neighbours.load.schemes(shell);
+  neighbours.load.workbench(shell);
+  neighbours.load.channels(shell);
+  if (hasSingleInstanceLock) app.once('ready', () => runReadySteps(shell, neighbours));
+  app.on('before-quit', quit.onQuitRequested);
+  app.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') app.quit();
+  });
+  return shell;
+}
+
+function runReadySteps(shell: Shell, { ready, getMainWindow }: Neighbours): void {
+  const { engine, isWsl, log, send } = shell;
+  const steps: Record<ReadyStep, (shell: Shell) => void> = {
+    ...ready,
+    'protocol client': () => registerQuorProtocolClient(engine.app, log.rememberLog),
+    fonts: () => ensureWslWindowsFonts({ isWsl, log: log.rememberLog }),
+    'power listeners': () => registerPowerResumeListeners(engine, () => send('quor:power-resume')),
+    activation: () =>
+      engine.app.on('activate', () => {
+        const window = getMainWindow();
+        if (!engine.BrowserWindow.getAllWindows().length) ready['main window'](shell);
+        else if (window && !window.isDestroyed() && !window.isVisible()) presentWindow(window);
+      }),
+  };
+  for (const name of READY_STEPS) steps[name](shell);
+}
+
+function overrideUserData(app: App): void {
+  const folder = process.env.QUOR_DESKTOP_USER_DATA_DIR;
+  if (!folder) return;
+  // A failure ends the start: going on would touch the data that the user wanted left alone.
+  mkdirSync(resolve(folder), { recursive: true });
+  app.setPath('userData', resolve(folder));
+}
+
+function takeSingleInstanceLock(app: App, onSecondInstance: (argv: string[]) => void): boolean {
+  const taken = app.requestSingleInstanceLock();
+  if (taken) app.on('second-instance', (_event, argv) => onSecondInstance(argv));
+  else app.quit();
+  return taken;
+}
+
+function setIdentity(app: App): void {
+  app.setName(APP_NAME);
+  // Windows takes the title and icon of notifications from it.
+  if (process.platform === 'win32') app.setAppUserModelId(APP_USER_MODEL_ID);
+  app.setAboutPanelOptions({ applicationName: APP_NAME, copyright: 'Copyright © Drovane. All rights reserved.' });
+}
+
+function placesOf(app: App, machine: Machine, activeQuorRoot: string, log: (text: string) => void): Places {
+  return {
+    machine,
+    get isPackaged() {
+      return app.isPackaged && !app.defaultApp;
+    },
+    appRoot: app.getAppPath(),
+    get resourcesPath() {
+      return app.resourcesPath || null;
+    },
+    execPath: app.execPath,
+    userData: app.getPath('userData'),
+    homeFolder: homedir(),
+    activeQuorRoot,
+    log,
+  };
+}
+
+/** Makes `quor://` links start this application, and in a development run not a bare engine. */
+export function registerQuorProtocolClient(app: App, log: (text: string) => void): boolean {
+  try {
+    const folder = app.defaultApp ? app.argv[1] : undefined;
+    return folder === undefined
+      ? app.setAsDefaultProtocolClient(LINK_SCHEME)
+      : app.setAsDefaultProtocolClient(LINK_SCHEME, app.execPath, [resolve(folder)]);
+  } catch (error) {
+    log(`Protocol registration failed: ${error instanceof Error ? error.message : error}`);
+    return false;
+  }
+}
+
+/** A sleep can silently drop the page's connection to the backend. */
+function registerPowerResumeListeners({ powerMonitor }: Engine, sendPowerResume: () => void): void {
+  try {
+    powerMonitor.on('resume', sendPowerResume);
+    powerMonitor.on('unlock-screen', sendPowerResume);
+  } catch {
+    // Some desktops have no such events; the page then finds out by itself.
+  }
+}
+
+function presentWindow(window: BrowserWindow | null): void {
+  if (!window || window.isDestroyed()) return;
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+}
+
+function sendToPage(window: BrowserWindow | null, channel: string, args: unknown[]): void {
+  if (!window || window.isDestroyed() || window.webContents.isDestroyed()) return;
+  window.webContents.send(channel, ...args);
+}
