@@ -18,8 +18,16 @@ export interface PathError extends Error {
   code: string;
 }
 
-export function ipcPathError(code: string, message: string): PathError {
+function ipcPathError(code: string, message: string): PathError {
   return Object.assign(new Error(message), { code });
+}
+
+export function notARegularFile(purpose: string): PathError {
+  return ipcPathError('EINVAL', `${purpose} failed: only regular files can be read.`);
+}
+
+export function fileTooLarge(purpose: string, size: number, maxBytes: number): PathError {
+  return ipcPathError('EFBIG', `${purpose} failed: file is too large (${size} bytes; limit ${maxBytes} bytes).`);
 }
 
 function systemPathError(error: unknown, purpose: string): PathError {
@@ -141,11 +149,11 @@ export async function resolveReadableFileForIpc(
   rejectSensitiveFilePath(resolvedPath, purpose);
   const found = await statForIpc(resolvedPath, purpose);
   if (found.isDirectory()) throw ipcPathError('EISDIR', `${purpose} failed: path points to a directory.`);
-  if (!found.isFile()) throw ipcPathError('EINVAL', `${purpose} failed: only regular files can be read.`);
+  if (!found.isFile()) throw notARegularFile(purpose);
   const realPath = await realpathForIpc(resolvedPath, purpose);
   rejectSensitiveFilePath(realPath, purpose);
   if (Number.isFinite(maxBytes) && maxBytes > 0 && found.size > maxBytes) {
-    throw ipcPathError('EFBIG', `${purpose} failed: file is too large (${found.size} bytes; limit ${maxBytes} bytes).`);
+    throw fileTooLarge(purpose, found.size, maxBytes);
   }
   try {
     await access(resolvedPath, constants.R_OK);
