@@ -1,0 +1,167 @@
+import type { Debugger, DebuggerEvents, Listener, WebContents } from '../../engine/contract.js';
+import type { BrowserRuntimeEventBus } from '../events/event-bus.js';
+import type { CdpMessage } from '../events/event-payloads.js';
+import { EVENT_TYPES } from '../events/event-types.js';
+import { BrowserRuntimeError } from '../runtime-error.js';
+import type { CdpArguments, CdpMethod, CdpResult } from './protocol.js';
+
+const PROTOCOL_VERSION = '1.3';
+const DEFAULT_COMMAND_TIMEOUT_MS = 60_000;
+/** Node fires timers with a longer delay at once. */
+const LONGEST_TIMEOUT_MS = 2 ** 31 - 1;
+
+/** What the client uses of a tab's page. */
+export type DebuggedContents = Pick<WebContents, 'isDestroyed' | 'debugger'>;
+
+export interface DebuggerClientOptions {
+  /** The tab's id. */
+  id: string;
+  webContents: DebuggedContents | null | undefined;
+  eventBus?: BrowserRuntimeEventBus | undefined;
+  commandTimeoutMs?: number | undefined;
+}
+
+/**
+ * The runtime's one road to a tab's page. Attaches on first use and again after a loss, until it is disposed. Commands
+ * leave in the order of the calls.
+ */
+export class DebuggerClient {
+  readonly id: string;
+  readonly commandTimeoutMs: number;
+  attached = false;
+  closed = false;
+  #webContents: DebuggedContents | null;
+  #eventBus: BrowserRuntimeEventBus | undefined;
+  /** Kept, because a destroyed page may no longer give it. */
+  #debugger: Debugger | null = null;
+
+  constructor({ id, webContents, eventBus, commandTimeoutMs }: DebuggerClientOptions) {
+    this.id = String(id);
+    this.commandTimeoutMs = timeLimit(commandTimeoutMs) ?? DEFAULT_COMMAND_TIMEOUT_MS;
+    this.#webContents = webContents ?? null;
+    this.#eventBus = eventBus;
+  }
+
+  async attach(): Promise<true> {
+    this.#attach();
+    return true;
+  }
+
+  /** Without a session id the command goes to the tab's own page. */
+  send<Method extends CdpMethod>(method: Method, ...rest: CdpArguments<Method>): Promise<CdpResult<Method>> {
+    const [params, sessionId, timeoutOverrideMs] = rest;
+    return this.sendAny(method, params, sessionId, timeoutOverrideMs) as Promise<CdpResult<Method>>;
+  }
+
+  /** For commands whose name is only known at run time. */
+  async sendAny(method: string, params?: object, sessionId?: string, timeoutOverrideMs?: number): Promise<unknown> {
+    const channel = this.#attach();
+    if (!method || typeof method !== 'string') throw new Error('CDP method is required');
+    const timeoutMs = timeLimit(timeoutOverrideMs) ?? this.commandTimeoutMs;
+    // Made before the wait, so that its stack names the caller.
+    const timeout = Object.assign(
+      new BrowserRuntimeError('CDP_COMMAND_TIMEOUT', `CDP command timed out after ${timeoutMs}ms: ${method}`),
+      { method },
+    );
+    let timer: NodeJS.Timeout | undefined;
+    try {
+      return await Promise.race([
+        channel.sendCommand(method, params ?? {}, sessionId || undefined),
+        new Promise<never>((_, reject) => {
+          timer = setTimeout(() => reject(timeout), timeoutMs);
+        }),
+      ]);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  async detach(): Promise<void> {
+    this.#detach('runtime.detach');
+  }
+
+  /** For good: what still runs on the old page finds the client retired, however late it resumes. */
+  async dispose(): Promise<void> {
+    if (this.closed) return;
+    this.closed = true;
+    try {
+      this.#detach('runtime.dispose');
+    } finally {
+      this.#webContents = null;
+      this.#debugger = null;
+      this.#eventBus = undefined;
+    }
+  }
+
+  #attach(): Debugger {
+    this.#assertOpen();
+    if (!this.#webContents || this.#webContents.isDestroyed()) {
+      throw new Error(`Cannot attach CDP: workbench ${this.id} webContents is unavailable`);
+    }
+    const channel = this.#webContents.debugger;
+    this.#debugger = channel;
+    if (!channel.isAttached()) attachDebugger(channel);
+    if (!this.attached) {
+      this.#stopListening(channel); // Those of an attachment that was lost are still there.
+      channel.on('detach', this.#onDetach);
+      channel.on('message', this.#onMessage);
+      this.attached = true;
+      this.#eventBus?.emit(EVENT_TYPES.CDP_ATTACHED, { id: this.id });
+      this.#assertOpen(); // Who hears of the attachment may dispose the client.
+    }
+    return channel;
+  }
+
+  #detach(reason: string): void {
+    const page = this.#webContents;
+    const isGone = !page || page.isDestroyed();
+    const channel = this.#debugger ?? (isGone ? null : page.debugger);
+    // First, since the engine also reports the detachments that were asked for.
+    if (channel) this.#stopListening(channel);
+    try {
+      if (!isGone && channel?.isAttached()) channel.detach();
+    } finally {
+      this.attached = false;
+      if (!isGone) this.#eventBus?.emit(EVENT_TYPES.CDP_DETACHED, { id: this.id, reason });
+    }
+  }
+
+  #assertOpen(): void {
+    if (!this.closed) return;
+    throw new BrowserRuntimeError('WORKBENCH_RETIRED', `Browser workbench ${this.id} has been retired`, {
+      details: { retryable: false, workbenchId: this.id },
+    });
+  }
+
+  #stopListening(channel: Debugger): void {
+    channel.removeListener('detach', this.#onDetach);
+    channel.removeListener('message', this.#onMessage);
+  }
+
+  readonly #onDetach: Listener<DebuggerEvents['detach']> = (_event, reason) => {
+    this.attached = false;
+    this.#eventBus?.emit(EVENT_TYPES.CDP_DETACHED, { id: this.id, reason: reason || 'unknown' });
+  };
+
+  readonly #onMessage: Listener<DebuggerEvents['message']> = (_event, method, params, sessionId) => {
+    const message = { id: this.id, method, params, ...(sessionId ? { sessionId } : {}) };
+    this.#eventBus?.emit(EVENT_TYPES.CDP_MESSAGE, message as CdpMessage);
+  };
+}
+
+function attachDebugger(channel: Debugger): void {
+  try {
+    channel.attach(PROTOCOL_VERSION);
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    if (!/already attached/i.test(message)) throw error;
+    throw new BrowserRuntimeError(
+      'CDP_DEBUGGER_STOLEN',
+      `浏览器调试通道被占用(很可能是该标签页打开了开发者工具/DevTools)。请关闭该页面的开发者工具后重试。原始错误: ${message}`,
+    );
+  }
+}
+
+function timeLimit(value: number | undefined): number | undefined {
+  return typeof value === 'number' && value > 0 ? Math.min(value, LONGEST_TIMEOUT_MS) : undefined;
+}

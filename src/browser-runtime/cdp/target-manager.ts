@@ -1,0 +1,210 @@
+import type { Protocol } from 'devtools-protocol';
+import type { BrowserRuntimeEventBus } from '../events/event-bus.js';
+import type { CdpMessage } from '../events/event-payloads.js';
+import { EVENT_TYPES } from '../events/event-types.js';
+import type { DebuggerClient } from './debugger-client.js';
+import { AUTO_ATTACH, enableFrameDomains } from './domains.js';
+
+type TargetInfo = Protocol.Target.TargetInfo;
+
+export interface AttachedTarget {
+  sessionId: string;
+  targetId: string;
+  target: TargetInfo | null;
+}
+
+export type TargetResolution =
+  | { targetId: string; target: TargetInfo; ambiguous: false }
+  | { targetId: ''; target: null; ambiguous: true; matches: TargetInfo[] };
+
+const PAGE_LIKE = new Set(['iframe', 'page', 'tab']);
+
+/** The book of the targets beside a tab's own page, above all its frames of other sites, and of their sessions. */
+export class TargetManager {
+  readonly id: string;
+  started = false;
+  readonly targets = new Map<string, TargetInfo>();
+  /** Session to target; the target is empty while it has not been announced. */
+  readonly sessions = new Map<string, string>();
+  readonly targetSessions = new Map<string, Set<string>>();
+  readonly #client: Pick<DebuggerClient, 'send'>;
+  readonly #eventBus: BrowserRuntimeEventBus | undefined;
+  /** Ends the current subscriptions. Each start has its own, so a start that was overtaken finds another one or none. */
+  #unsubscribe: (() => void) | null = null;
+  #starting: Promise<boolean> | null = null;
+  #ownTarget: TargetInfo | undefined;
+  /** Frames that an extension fills, which is how the PDF viewer shows a document. */
+  readonly #extensionFrames = new Set<string>();
+
+  constructor(options: { id: string; client: Pick<DebuggerClient, 'send'>; eventBus?: BrowserRuntimeEventBus }) {
+    this.id = String(options.id);
+    this.#client = options.client;
+    this.#eventBus = options.eventBus;
+  }
+
+  /** False when discovery could not be set up, or was overtaken by a stop or a lost debugger; the next call tries again. */
+  start(): Promise<boolean> {
+    if (this.started) return Promise.resolve(true);
+    if (this.#starting) return this.#starting;
+    const unsubscribe = this.#subscribe();
+    this.#unsubscribe = unsubscribe;
+    // A microtask later, so that whoever hears of the attachment and starts too joins this attempt.
+    this.#starting = Promise.resolve()
+      .then(() => this.#configure(() => this.#unsubscribe === unsubscribe))
+      .catch(() => false) // The debugger was lost, or the page is gone.
+      .then((configured) => {
+        this.#starting = null;
+        if (!configured) {
+          unsubscribe();
+          if (this.#unsubscribe === unsubscribe) this.stop();
+        }
+        return configured;
+      });
+    return this.#starting;
+  }
+
+  stop(): void {
+    this.#unsubscribe?.();
+    this.#unsubscribe = null;
+    this.started = false;
+    this.#ownTarget = undefined;
+    this.targets.clear();
+    this.sessions.clear();
+    this.targetSessions.clear();
+    this.#extensionFrames.clear();
+  }
+
+  /** Sessions of frames and pages, in the order of their attachment. */
+  attachedTargets(): AttachedTarget[] {
+    return [...this.sessions]
+      .map(([sessionId, targetId]) => ({ sessionId, targetId, target: this.targets.get(targetId) ?? null }))
+      .filter(({ target }) => target && PAGE_LIKE.has(target.type.toLowerCase()));
+  }
+
+  /** Finds one of the tab's own targets by its id or the end of it. */
+  resolveTarget(identifier: unknown): TargetResolution | null {
+    const wanted = String(identifier ?? '').trim();
+    if (!wanted) return null;
+    const own = [...this.targets.values()].filter((target) => !this.#isForeign(target));
+    const exact = own.find(({ targetId }) => targetId === wanted);
+    const matches = exact ? [exact] : own.filter(({ targetId }) => targetId.endsWith(wanted));
+    const [target] = matches;
+    if (!target) return null;
+    if (matches.length > 1) return { targetId: '', target: null, ambiguous: true, matches };
+    return { targetId: target.targetId, target, ambiguous: false };
+  }
+
+  /**
+   * Whether a target belongs to another tab or to the shell. A tab's session reaches those too, so no command of the
+   * agent may name one. An unknown target counts as foreign.
+   */
+  isForeignTarget(targetId: string): boolean {
+    if (targetId === this.#ownTarget?.targetId) return false;
+    const target = this.targets.get(targetId);
+    return !target || this.#isForeign(target);
+  }
+
+  snapshot(): { targets: TargetInfo[]; sessions: { sessionId: string; targetId: string }[] } {
+    return {
+      targets: [...this.targets.values()],
+      sessions: [...this.sessions].map(([sessionId, targetId]) => ({ sessionId, targetId })),
+    };
+  }
+
+  #subscribe(): () => void {
+    const stopMessages = this.#eventBus?.on(EVENT_TYPES.CDP_MESSAGE, ({ payload }) => {
+      if (payload.id === this.id) this.#receive(payload);
+    });
+    const stopDetached = this.#eventBus?.on(EVENT_TYPES.CDP_DETACHED, ({ payload }) => {
+      if (payload.id === this.id) this.stop();
+    });
+    return () => {
+      stopMessages?.();
+      stopDetached?.();
+    };
+  }
+
+  async #configure(isCurrent: () => boolean): Promise<boolean> {
+    if (!isCurrent()) return false;
+    const own = await this.#client.send('Target.getTargetInfo');
+    if (!isCurrent()) return false;
+    this.#ownTarget = own?.targetInfo;
+    await this.#client.send('Target.setDiscoverTargets', { discover: true });
+    if (!isCurrent()) return false;
+    await this.#client.send('Target.setAutoAttach', AUTO_ATTACH);
+    if (!isCurrent()) return false;
+    this.started = true;
+    return true;
+  }
+
+  #receive(message: CdpMessage): void {
+    const { method, params, sessionId } = message;
+    if ((method === 'Target.targetCreated' || method === 'Target.targetInfoChanged') && params.targetInfo?.targetId) {
+      this.targets.set(params.targetInfo.targetId, params.targetInfo);
+    } else if (method === 'Target.targetDestroyed' && params.targetId) {
+      this.#forgetTarget(params.targetId);
+    } else if (method === 'Target.attachedToTarget' && params.sessionId) {
+      this.#addSession(params.sessionId, params.targetInfo);
+    } else if (method === 'Target.detachedFromTarget' && params.sessionId) {
+      this.#forgetSession(params.sessionId);
+    } else {
+      if (sessionId && !this.sessions.has(sessionId)) this.sessions.set(sessionId, '');
+      if (method === 'Network.requestWillBeSent') this.#noteDocument(params);
+    }
+  }
+
+  #addSession(sessionId: string, target: TargetInfo | undefined): void {
+    const targetId = target?.targetId ?? '';
+    this.sessions.set(sessionId, targetId);
+    if (!target || !targetId) return;
+    this.targets.set(targetId, target);
+    const sessions = this.targetSessions.get(targetId) ?? new Set();
+    this.targetSessions.set(targetId, sessions.add(sessionId));
+    if (target.type !== 'iframe') return;
+    // The PDF viewer makes hundreds of requests of its own, which would push the page's out of every bounded record.
+    const network = !this.#extensionFrames.has(targetId);
+    enableFrameDomains(this.#client, sessionId, { network });
+  }
+
+  #forgetTarget(targetId: string): void {
+    this.targets.delete(targetId);
+    this.targetSessions.delete(targetId);
+    this.#extensionFrames.delete(targetId);
+    for (const [sessionId, owner] of this.sessions) if (owner === targetId) this.sessions.delete(sessionId);
+  }
+
+  #forgetSession(sessionId: string): void {
+    const targetId = this.sessions.get(sessionId);
+    this.sessions.delete(sessionId);
+    const sessions = targetId ? this.targetSessions.get(targetId) : undefined;
+    if (!targetId || !sessions?.delete(sessionId) || sessions.size) return;
+    this.#forgetTarget(targetId);
+  }
+
+  /** A frame's document is requested on its parent's session, before the frame has one of its own. */
+  #noteDocument({ type, frameId, request }: Protocol.Network.RequestWillBeSentEvent): void {
+    if (type !== 'Document' || !frameId) return;
+    if (request.url.startsWith('chrome-extension:')) this.#extensionFrames.add(frameId);
+    else this.#extensionFrames.delete(frameId);
+  }
+
+  /** What is not known of a target decides nothing. */
+  #isForeign(target: TargetInfo): boolean {
+    const own = this.#ownTarget;
+    if (!own || target.targetId === own.targetId) return false;
+    if (target.browserContextId && own.browserContextId && target.browserContextId !== own.browserContextId)
+      return true;
+    if (target.targetId === own.parentId) return true;
+    return Boolean(target.parentId) && !this.#liesInOwnPage(target);
+  }
+
+  #liesInOwnPage(target: TargetInfo): boolean {
+    const seen = new Set<string>();
+    for (let at: TargetInfo | undefined = target; at?.parentId && !seen.has(at.targetId); ) {
+      if (at.parentId === this.#ownTarget?.targetId) return true;
+      seen.add(at.targetId);
+      at = this.targets.get(at.parentId);
+    }
+    return false;
+  }
+}
