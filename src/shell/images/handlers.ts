@@ -1,0 +1,49 @@
+import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
+import type { BrowserWindow, Engine } from '../../engine/contract.js';
+import { textOf } from '../../support/index.js';
+import { writeComposerImage } from './composer-images.js';
+import { saveImageFromUrl } from './image-actions.js';
+import { type PowerShellRunner, readWslWindowsClipboardImage } from './windows-clipboard.js';
+
+type ImageChannel =
+  'quor:writeClipboard' | 'quor:saveImageFromUrl' | 'quor:saveImageBuffer' | 'quor:saveClipboardImage';
+
+export interface ImageHandlerOptions {
+  engine: Pick<Engine, 'clipboard' | 'dialog'>;
+  getMainWindow(): BrowserWindow | null;
+  userDataFolder: string;
+  isWsl: boolean;
+  runPowerShell?: PowerShellRunner;
+}
+
+export function imageHandlers(options: ImageHandlerOptions): Pick<RequestHandlers, ImageChannel> {
+  const { engine, getMainWindow, userDataFolder } = options;
+  return {
+    'quor:writeClipboard': (text) => {
+      engine.clipboard.writeText(textOf(text));
+      return true;
+    },
+    'quor:saveImageFromUrl': (url) => saveImageFromUrl(textOf(url), engine.dialog, getMainWindow()),
+    'quor:saveImageBuffer': async (image) => {
+      const { data, ext } = fieldsOf(image);
+      const bytes = bytesOf(data);
+      if (!bytes) throw new Error('saveImageBuffer: missing data');
+      return writeComposerImage(bytes, ext, userDataFolder);
+    },
+    'quor:saveClipboardImage': async () => {
+      const image = clipboardImage(options);
+      return image ? writeComposerImage(image, '.png', userDataFolder) : '';
+    },
+  };
+}
+
+function clipboardImage({ engine, isWsl, runPowerShell }: ImageHandlerOptions): Buffer | null {
+  const image = engine.clipboard.readImage();
+  if (!image.isEmpty()) return image.toPNG();
+  return isWsl ? readWslWindowsClipboardImage(runPowerShell) : null;
+}
+
+function bytesOf(data: unknown): Uint8Array | null {
+  if (data instanceof ArrayBuffer) return new Uint8Array(data);
+  return ArrayBuffer.isView(data) ? new Uint8Array(data.buffer, data.byteOffset, data.byteLength) : null;
+}
