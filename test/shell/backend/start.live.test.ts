@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { chmodSync, cpSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer, type Server } from 'node:net';
+import { type AddressInfo, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import test, { type TestContext } from 'node:test';
 import {
@@ -120,10 +120,12 @@ test('a quit right after a start that ran out of time leaves no hanging backend'
   await until('the backend to end', () => backendsOf(home).length === 0);
 });
 
-test('two shells that start together get a port each', async (t) => {
-  const shells = [await shellWithoutWindow(t), await shellWithoutWindow(t)];
-  const urls = await Promise.all(shells.map(async ({ backend }) => (await backend.ensureBackend()).baseUrl));
-  assert.notEqual(urls[0], urls[1]);
+test('a shell leaves alone the port of another one whose backend does not listen yet', async (t) => {
+  const slow = await shellWithoutWindow(t, { commands: [{ wait: 1 }] });
+  const first = slow.backend.ensureBackend();
+  await until('the first child to run', () => slow.progress.state.phase === 'backend.wait');
+  const second = await (await shellWithoutWindow(t)).backend.ensureBackend();
+  assert.notEqual((await first).baseUrl, second.baseUrl);
 });
 
 test('a backend that ends before it is ready is quoted', async (t) => {
@@ -171,25 +173,38 @@ test('without an interpreter, or with a broken import, there is no backend', asy
   });
 });
 
-async function occupy(t: TestContext, port: number): Promise<Server> {
+async function occupy(port: number): Promise<Server> {
   const server = createServer();
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
     server.listen(port, '127.0.0.1', resolve);
   });
-  t.after(() => server.close());
   return server;
 }
 
+/** Takes three neighbouring ports, wherever the machine has them. */
+async function occupyThree(t: TestContext) {
+  for (;;) {
+    const first = await occupy(0);
+    const floor = (first.address() as AddressInfo).port;
+    const others = await Promise.allSettled([occupy(floor + 1), occupy(floor + 2)]);
+    const servers = [first, ...others.flatMap((other) => (other.status === 'fulfilled' ? [other.value] : []))];
+    t.after(() => {
+      for (const server of servers) server.close();
+    });
+    if (servers.length === 3) return { floor, ceiling: floor + 2, servers };
+  }
+}
+
 test('taken ports are passed over until none is left, and a reset gives another try', async (t) => {
-  const [floor, ceiling] = [9310, 9312];
-  const servers = [await occupy(t, floor), await occupy(t, floor + 1), await occupy(t, ceiling)];
+  const { floor, ceiling, servers } = await occupyThree(t);
   const shell = await shellWithoutWindow(t, { ports: { floor, ceiling } });
-  await assertFailure(shell, { error: /^No free localhost port in 9310-9312$/, reason: 'startup-error' });
+  const error = new RegExp(`^No free localhost port in ${floor}-${ceiling}$`);
+  await assertFailure(shell, { error, reason: 'startup-error' });
 
   await new Promise((resolve) => servers[1]?.close(resolve));
   assert.deepEqual(shell.backend.resetBootstrap(), { ok: true });
-  assert.equal((await shell.backend.ensureBackend()).baseUrl, 'http://127.0.0.1:9311');
+  assert.equal((await shell.backend.ensureBackend()).baseUrl, `http://127.0.0.1:${floor + 1}`);
 });
 
 test('a reset in the middle of a start leaves no trace, and the next start waits for the old child', async (t) => {
