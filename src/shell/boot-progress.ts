@@ -1,22 +1,13 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import type { BootProgressState, BootstrapState } from '../bridge/index.js';
 
 const FAKE_STEP_DEFAULT_MS = 650;
 const FAKE_STEP_MIN_MS = 120;
 
-export interface BootProgressState {
-  error: string | null;
-  fakeMode: boolean;
-  message: string;
-  phase: string;
-  progress: number;
-  running: boolean;
-  /** Milliseconds since the Unix epoch. */
-  timestamp: number;
-}
 export type BootProgressUpdate = Partial<Omit<BootProgressState, 'fakeMode' | 'timestamp'>>;
 
 /** An installer's snapshot that the page may still ask for. No installer runs, so it never changes. */
-export function initialBootstrapState() {
+export function initialBootstrapState(): BootstrapState {
   return {
     active: false,
     manifest: null,

@@ -1,2 +1,2 @@
-export { shellRequests } from './requests.js';
+export { shellHandlers, shellMessageHandlers } from './handlers.js';
 export { type Neighbours, READY_STEPS, type ReadySteps, type Shell, startShell } from './start-up.js';

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
+import type { SendToPage } from '../bridge/index.js';
 import type { App, BrowserWindow, Engine } from '../engine/contract.js';
 import { openSupportDiagnostics, recordSupportDiagnostic, type SupportDiagnostics } from '../support/index.js';
 import { type Machine, thisMachine } from './backend/machine.js';
@@ -83,7 +84,7 @@ export interface Shell {
   readonly backend: BackendSupervisor;
   readonly quit: QuitSequence;
   /** Reaches the main window's page, or nobody. */
-  readonly send: (channel: string, ...args: unknown[]) => void;
+  readonly send: SendToPage;
 }
 
 /**
@@ -93,7 +94,11 @@ export interface Shell {
 export function startShell(engine: Engine, neighbours: Neighbours): Shell {
   const { app } = engine;
   const { getMainWindow } = neighbours;
-  const send = (channel: string, ...args: unknown[]) => sendToPage(getMainWindow(), channel, args);
+  const send: SendToPage = (channel, ...payload) => {
+    const window = getMainWindow();
+    if (!window || window.isDestroyed() || window.webContents.isDestroyed()) return;
+    window.webContents.send(channel, ...payload);
+  };
 
   const terminalLibrary = loadTerminalLibrary(app.resourcesPath || null);
   // The lock and everything stored belong to the user-data folder.
@@ -289,9 +294,4 @@ function presentWindow(window: BrowserWindow | null): void {
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();
-}
-
-function sendToPage(window: BrowserWindow | null, channel: string, args: unknown[]): void {
-  if (!window || window.isDestroyed() || window.webContents.isDestroyed()) return;
-  window.webContents.send(channel, ...args);
 }

@@ -1,4 +1,4 @@
-import type { BackendConnection } from './supervisor.js';
+import type { BackendConnection } from '../../bridge/index.js';
 
 /** A start that the shell itself called off. It says nothing about the backend, so it leaves no latch and no report. */
 export class StartInterrupted extends Error {

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { generateKeyPairSync, type KeyObject, randomBytes } from 'node:crypto';
 import { arch, platform } from 'node:process';
+import type { ApiRequest, BackendConnection, BackendExit, BootstrapState, WindowState } from '../../bridge/index.js';
 import { type BootProgress, initialBootstrapState } from '../boot-progress.js';
 import type { FaultReason } from '../fault-report.js';
 import { afterOutput, hasExited, spawnBackend } from './child.js';
@@ -16,36 +17,6 @@ const KILL_AFTER_MS = 5000;
 const RECONCILE_AFTER_MS = 1000;
 const CONNECTION_LOG_LINES = 80;
 const DIAGNOSTIC_MESSAGE_MAX_CHARS = 2000;
-
-export interface WindowState {
-  isFullscreen: boolean;
-  /** Pixels that the page keeps free for the window buttons that it draws. */
-  nativeOverlayWidth: number;
-  windowButtonPosition: { x: number; y: number } | null;
-}
-
-export interface BackendConnection extends WindowState {
-  baseUrl: string;
-  mode: 'local';
-  source: 'local';
-  authMode: 'token';
-  token: string;
-  wsUrl: string;
-  logs: string[];
-}
-
-export interface BackendExitNotice {
-  code: number | null;
-  signal: string | null;
-  error?: string;
-}
-
-export interface BackendApiRequest {
-  path: string;
-  method?: string;
-  body?: unknown;
-  timeoutMs?: number | string;
-}
 
 export interface SupervisorOptions {
   places: Places;
@@ -68,7 +39,7 @@ export interface SupervisorOptions {
   recordSupportDiagnostic(kind: 'BACKEND_EXIT', payload: Record<string, unknown>): unknown;
   scheduleSupportDiagnosticReconcile(delayMs: number): void;
   /** Reaches the UI page, or nobody. */
-  sendBackendExit(notice: BackendExitNotice): void;
+  sendBackendExit(notice: BackendExit): void;
   ports?: PortRange;
   readyTimeoutMs?: number;
   /** How long a stopped backend may take to end by itself. */
@@ -104,7 +75,7 @@ export class BackendSupervisor {
     return this.#quorProcess ? this.#diagnosticSigningKeysByProcess.get(this.#quorProcess) : undefined;
   }
 
-  get bootstrapState() {
+  get bootstrapState(): BootstrapState {
     return this.#bootstrapState;
   }
 
@@ -131,11 +102,10 @@ export class BackendSupervisor {
     return (await this.ensureBackend()).wsUrl;
   }
 
-  /** One call of the UI page to the backend's REST interface. */
-  async api(request: BackendApiRequest): Promise<unknown> {
+  /** One call of the UI page to the backend's REST interface; the fields are whatever the page sent. */
+  async api({ path, method, body, timeoutMs }: { [Field in keyof ApiRequest]?: unknown }): Promise<unknown> {
     const { baseUrl, token } = await this.ensureBackend();
-    const { method, body, timeoutMs } = request;
-    return fetchJson(backendUrl(baseUrl, request.path), token, { method, body, timeoutMs });
+    return fetchJson(backendUrl(baseUrl, path), token, { method: String(method ?? 'GET'), body, timeoutMs });
   }
 
   /** The page asks for another try: forgets latched failures and stops whatever backend there is. */
@@ -296,7 +266,7 @@ export class BackendSupervisor {
   }
 
   /** The current child is gone; the next request may start another. */
-  #forget(start: BackendStart, notice: BackendExitNotice): void {
+  #forget(start: BackendStart, notice: BackendExit): void {
     const expected = this.#quorProcess && this.#expectedQuorProcessExits.has(this.#quorProcess);
     this.#quorProcess = null;
     if (this.#start === start) this.#start = null;

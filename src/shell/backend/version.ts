@@ -1,16 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { VersionInfo } from '../../bridge/index.js';
 import type { Engine } from '../../engine/contract.js';
 import { resolveDisplayRoot } from './locations.js';
 import type { Places } from './places.js';
-
-export interface VersionInfo {
-  appVersion: string;
-  electronVersion: string;
-  nodeVersion: string;
-  platform: string;
-  quorRoot: string;
-}
 
 /** The backend package's version, else the application's own. */
 export function resolveQuorVersion(places: Places, appVersion: string): string {

@@ -5,14 +5,11 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import type { BackendExit, BootProgressState } from '../../../src/bridge/index.js';
 import { type Machine, thisMachine } from '../../../src/shell/backend/machine.js';
 import type { Places } from '../../../src/shell/backend/places.js';
-import {
-  type BackendExitNotice,
-  BackendSupervisor,
-  type SupervisorOptions,
-} from '../../../src/shell/backend/supervisor.js';
-import { BootProgress, type BootProgressState } from '../../../src/shell/boot-progress.js';
+import { BackendSupervisor, type SupervisorOptions } from '../../../src/shell/backend/supervisor.js';
+import { BootProgress } from '../../../src/shell/boot-progress.js';
 import { DesktopLog } from '../../../src/shell/desktop-log.js';
 import { FaultReporter } from '../../../src/shell/fault-report.js';
 
@@ -81,7 +78,7 @@ export async function shellWithoutWindow(t: TestContext, { commands = [], env = 
   };
   const states: BootProgressState[] = [];
   const diagnostics: Record<string, unknown>[] = [];
-  const notices: BackendExitNotice[] = [];
+  const notices: BackendExit[] = [];
   const progress = new BootProgress({
     log: log.rememberLog,
     broadcast: (state) => states.push(state),
