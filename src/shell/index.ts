@@ -1,2 +1,10 @@
 export { shellHandlers, shellMessageHandlers } from './handlers.js';
-export { type Neighbours, READY_STEPS, type ReadySteps, type Shell, startShell } from './start-up.js';
+export {
+  LOAD_STEPS,
+  type LoadSteps,
+  type Neighbours,
+  READY_STEPS,
+  type ReadySteps,
+  type Shell,
+  startShell,
+} from './start-up.js';

@@ -23,17 +23,14 @@ export const APP_NAME = 'Quor';
 const APP_USER_MODEL_ID = 'com.drovane.quor';
 const LINK_SCHEME = 'quor';
 
-/** What other modules do while the shell loads; everything here comes before the engine is ready. */
-export interface LoadSteps {
-  /** Registers the privileged schemes. */
-  schemes(shell: Shell): void;
-  /** Builds the browser workbench. */
-  workbench(shell: Shell): void;
-  /** Registers every channel handler, so that each exists before a page can call it. */
-  channels(shell: Shell): void;
-}
+/**
+ * What other modules do at the end of the load, in this order and before the engine is ready: privileged schemes count
+ * only then, and every channel has its handler before a page can call it.
+ */
+export const LOAD_STEPS = ['schemes', 'workbench', 'channels'] as const;
+export type LoadSteps = Record<(typeof LOAD_STEPS)[number], (shell: Shell) => void>;
 
-/** What other modules do once the engine is ready, in the order of {@link READY_STEPS}. */
+/** What happens once the engine is ready, in this order. Other modules fill all steps but the shell's own. */
 export const READY_STEPS = [
   'protocol client',
   'menu',
@@ -62,8 +59,8 @@ export interface Neighbours
   teardown: Omit<Teardown, 'support maintenance' | 'log' | 'backend'>;
 }
 
-/** What start-up has fixed for the life of the process. */
-export interface Shell {
+/** Settled before anything of the user's is opened. */
+interface Entry {
   readonly engine: Engine;
   /** False also for a bare engine that was handed the application's folder, whatever its executable is called. */
   readonly isPackaged: boolean;
@@ -72,20 +69,31 @@ export interface Shell {
   /** The address of a development server that serves the UI, or null. */
   readonly devServer: string | null;
   readonly terminalLibrary: unknown;
+  readonly attribution: LaunchAttributionRecord;
+  /** Reaches the main window's page, or nobody. */
+  readonly send: SendToPage;
+}
+
+interface Home {
   readonly home: string;
   readonly paths: ReturnType<typeof quorPaths>;
-  readonly places: Places;
   readonly installStamp: InstallStamp | null;
-  readonly attribution: LaunchAttributionRecord;
+  /** The revision that the build was made from; empty when unknown. */
+  readonly buildCommit: string;
   /** Null without the single-instance lock. */
   readonly support: SupportDiagnostics | null;
+}
+
+interface Services {
+  readonly places: Places;
   readonly log: DesktopLog;
   readonly progress: BootProgress;
   readonly backend: BackendSupervisor;
   readonly quit: QuitSequence;
-  /** Reaches the main window's page, or nobody. */
-  readonly send: SendToPage;
 }
+
+/** What start-up has fixed for the life of the process. */
+export interface Shell extends Entry, Home, Services {}
 
 /**
  * The whole start-up, up to the moment when the engine gets ready; the rest follows by itself. A process that finds
@@ -93,19 +101,31 @@ export interface Shell {
  */
 export function startShell(engine: Engine, neighbours: Neighbours): Shell {
   const { app } = engine;
-  const { getMainWindow } = neighbours;
+  const entry = enter(engine, neighbours.getMainWindow);
+  const home = openHome(entry);
+  setIdentity(app);
+  const shell: Shell = { ...entry, ...home, ...buildServices(entry, home, neighbours) };
+
+  for (const name of LOAD_STEPS) neighbours.load[name](shell);
+  if (entry.hasSingleInstanceLock) app.once('ready', () => runReadySteps(shell, neighbours));
+  app.on('before-quit', shell.quit.onQuitRequested);
+  app.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') app.quit();
+  });
+  return shell;
+}
+
+function enter(engine: Engine, getMainWindow: Neighbours['getMainWindow']): Entry {
+  const { app } = engine;
   const send: SendToPage = (channel, ...payload) => {
     const window = getMainWindow();
     if (!window || window.isDestroyed() || window.webContents.isDestroyed()) return;
     window.webContents.send(channel, ...payload);
   };
-
   const terminalLibrary = loadTerminalLibrary(app.resourcesPath || null);
   // The lock and everything stored belong to the user-data folder.
   overrideUserData(app);
-  const isPackaged = app.isPackaged && !app.defaultApp;
   const isWsl = isWslEnvironment();
-  const devServer = process.env.QUOR_DESKTOP_DEV_SERVER || null;
   const attribution = new LaunchAttributionRecord({
     argv: app.argv,
     onUpdate: (current) => send('quor:launch-attribution-updated', current),
@@ -119,37 +139,39 @@ export function startShell(engine: Engine, neighbours: Neighbours): Shell {
     presentWindow(getMainWindow());
   });
   applyGpuSwitches(app, { remoteDisplay: detectRemoteDisplay(), isWsl });
+  return {
+    engine,
+    isPackaged: app.isPackaged && !app.defaultApp,
+    isWsl,
+    hasSingleInstanceLock,
+    devServer: process.env.QUOR_DESKTOP_DEV_SERVER || null,
+    terminalLibrary,
+    attribution,
+    send,
+  };
+}
 
-  const appRoot = app.getAppPath();
-  const appVersion = app.getVersion();
-  const installStamp = loadInstallStamp({ resourcesPath: app.resourcesPath, appRoot });
+function openHome({ engine, isPackaged, hasSingleInstanceLock }: Entry): Home {
+  const { app, crashReporter } = engine;
+  const installStamp = loadInstallStamp({ resourcesPath: app.resourcesPath, appRoot: app.getAppPath() });
   reportInstallStamp(installStamp, isPackaged);
   const buildCommit = installStamp?.commit ?? '';
   const home = resolveQuorHome({ readUserVariable: readWindowsUserEnvVar });
   const paths = quorPaths(home);
-  const support = hasSingleInstanceLock
-    ? openSupportDiagnostics({
-        app,
-        crashReporter: engine.crashReporter,
-        diagnosticsRoot: paths.supportDiagnosticsRoot,
-        appVersion,
-        buildCommit,
-      })
-    : null;
+  const diagnostics = { diagnosticsRoot: paths.supportDiagnosticsRoot, appVersion: app.getVersion(), buildCommit };
+  const support = hasSingleInstanceLock ? openSupportDiagnostics({ app, crashReporter, ...diagnostics }) : null;
+  return { home, paths, installStamp, buildCommit, support };
+}
 
+function buildServices({ engine, isWsl, send }: Entry, settled: Home, neighbours: Neighbours): Services {
+  const { app } = engine;
+  const { home, paths, buildCommit, support } = settled;
+  const appVersion = app.getVersion();
   const log = new DesktopLog(paths.desktopLog);
   const { rememberLog } = log;
-  const faults = new FaultReporter({
-    appVersion,
-    buildCommit,
-    readIdentity: () => readAnalyticsIdentity(home),
-    log: rememberLog,
-  });
-  const progress = new BootProgress({
-    log: rememberLog,
-    broadcast: (state) => send('quor:boot-progress', state),
-  });
-  setIdentity(app);
+  const readIdentity = () => readAnalyticsIdentity(home);
+  const faults = new FaultReporter({ appVersion, buildCommit, readIdentity, log: rememberLog });
+  const progress = new BootProgress({ log: rememberLog, broadcast: (state) => send('quor:boot-progress', state) });
   const places = placesOf(app, thisMachine(isWsl), paths.activeQuorRoot, rememberLog);
   const backend: BackendSupervisor = new BackendSupervisor({
     places,
@@ -169,7 +191,7 @@ export function startShell(engine: Engine, neighbours: Neighbours): Shell {
   });
   const quit = new QuitSequence({
     app,
-    getMainWindow,
+    getMainWindow: neighbours.getMainWindow,
     log: rememberLog,
     teardown: {
       ...neighbours.teardown,
@@ -178,35 +200,7 @@ export function startShell(engine: Engine, neighbours: Neighbours): Shell {
       backend: () => backend.stopForQuit(),
     },
   });
-  const shell: Shell = {
-    engine,
-    isPackaged,
-    isWsl,
-    hasSingleInstanceLock,
-    devServer,
-    terminalLibrary,
-    home,
-    paths,
-    places,
-    installStamp,
-    attribution,
-    support,
-    log,
-    progress,
-    backend,
-    quit,
-    send,
-  };
-
-  neighbours.load.schemes(shell);
-  neighbours.load.workbench(shell);
-  neighbours.load.channels(shell);
-  if (hasSingleInstanceLock) app.once('ready', () => runReadySteps(shell, neighbours));
-  app.on('before-quit', quit.onQuitRequested);
-  app.on('window-all-closed', () => {
-    if (process.platform !== 'darwin') app.quit();
-  });
-  return shell;
+  return { places, log, progress, backend, quit };
 }
 
 function runReadySteps(shell: Shell, { ready, getMainWindow }: Neighbours): void {
