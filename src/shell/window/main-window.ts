@@ -36,8 +36,9 @@ export interface MainWindowOptions
   /** Cancels a close when the page must save first; answers whether it did. */
   holdClose(event: EngineEvent): boolean;
   recordCrash(reason: ProcessGoneReason, exitCode: number): void;
-  /** Once for each window, when its page can listen. */
-  onFirstLoad(): void;
+  broadcastBootProgress(): void;
+  /** Once for each window, when its page can listen. Answers for its own failures. */
+  startBackend(): void;
   platform?: NodeJS.Platform;
 }
 
@@ -216,10 +217,11 @@ export class MainWindow {
   }
 
   #greet(window: BrowserWindow): void {
-    const { log, onFirstLoad } = this.#options;
-    // Answers for its own failures.
+    const { log, broadcastBootProgress, startBackend } = this.#options;
+    // Logs its own failures.
     void restorePersistedZoomLevel(window, log);
-    onFirstLoad();
+    broadcastBootProgress();
     this.sendWindowStateChanged();
+    startBackend();
   }
 }
