@@ -8,3 +8,8 @@ export {
   type Shell,
   startShell,
 } from './start-up.js';
+export { windowHandlers, windowMessageHandlers } from './window/handlers.js';
+export { getAppIconPath } from './window/look.js';
+export type { BrowserHost, MainWindow } from './window/main-window.js';
+export { configureSpellChecker, installMediaPermissions } from './window/permissions.js';
+export { installApplicationMenu, setUpMainWindow } from './window/setup.js';

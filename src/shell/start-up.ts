@@ -16,10 +16,10 @@ import { applyGpuSwitches, detectRemoteDisplay, isWslEnvironment } from './platf
 import { QuitSequence, type Teardown } from './quit.js';
 import { quorPaths, readAnalyticsIdentity, resolveQuorHome } from './quor-home.js';
 import { loadTerminalLibrary } from './terminal-library.js';
+import { APP_NAME } from './vendor.js';
 import { readWindowsUserEnvVar } from './windows-registry.js';
 import { ensureWslWindowsFonts } from './wsl-fonts.js';
 
-export const APP_NAME = 'Quor';
 const APP_USER_MODEL_ID = 'com.drovane.quor';
 const LINK_SCHEME = 'quor';
 

@@ -1,5 +1,5 @@
 import type { MenuItem } from '../../engine/contract.js';
-import { APP_NAME } from './look.js';
+import { APP_NAME } from '../vendor.js';
 import { ZOOM_STEP } from './zoom.js';
 
 export interface MenuActions {

@@ -3,9 +3,9 @@ import type { WindowState } from '../../bridge/index.js';
 import type { BrowserWindow, BrowserWindowOptions } from '../../engine/contract.js';
 import { fileExists } from '../../support/index.js';
 import { unpackedPathFor } from '../backend/locations.js';
+import { APP_NAME } from '../vendor.js';
 import { LOGIN_CARD_WINDOW_MIN_SIZE, LOGIN_CARD_WINDOW_SIZE, type Size, WORKSPACE_MIN_SIZE } from './geometry.js';
 
-export const APP_NAME = 'Quor';
 export const TITLEBAR_HEIGHT = 34;
 const MACOS_TRAFFIC_LIGHTS_HEIGHT = 14;
 /** Centres the buttons on the page's header row, which starts as far below the top as the buttons are high. */

@@ -6,7 +6,7 @@ import { requestMicrophoneAccess } from './permissions.js';
 import { percentToZoomLevel, setAndPersistZoomLevel, zoomStateOf } from './zoom.js';
 
 /** The window's part of what the UI page may ask. The controls act on the main window, whichever page sent them. */
-export function windowRequests(engine: Engine, mainWindow: MainWindow) {
+export function windowHandlers(engine: Engine, mainWindow: MainWindow) {
   return {
     'quor:window:minimize': () => mainWindow.current?.minimize(),
     'quor:window:toggle-maximize': () => mainWindow.toggleMaximize(),
@@ -18,7 +18,7 @@ export function windowRequests(engine: Engine, mainWindow: MainWindow) {
   } satisfies Partial<RequestHandlers>;
 }
 
-export function windowMessages(engine: Engine, mainWindow: MainWindow, log: (text: string) => void) {
+export function windowMessageHandlers(engine: Engine, mainWindow: MainWindow, log: (text: string) => void) {
   return {
     'quor:titlebar-theme': (theme) => mainWindow.setTitleBarTheme(fieldsOf(theme)),
     'quor:previewShortcutActive': (active) => mainWindow.setPreviewShortcutActive(Boolean(active)),
