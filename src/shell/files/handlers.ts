@@ -6,21 +6,14 @@ import { normalizePreviewTarget, type PreviewPlaces } from './preview-target.js'
 import type { PreviewWatchers } from './preview-watchers.js';
 import { readFileDataUrl, readFileText } from './read-file.js';
 
-type FileChannel =
-  | 'quor:readFileDataUrl'
-  | 'quor:readFileText'
-  | 'quor:selectPaths'
-  | 'quor:normalizePreviewTarget'
-  | 'quor:watchPreviewFile'
-  | 'quor:stopPreviewFileWatch';
-
 export interface FileHandlerOptions extends PreviewPlaces {
   dialog: Pick<Dialogs, 'showOpenDialog'>;
   getMainWindow(): BrowserWindow | null;
   watchers: PreviewWatchers;
 }
 
-export function fileHandlers(options: FileHandlerOptions): Pick<RequestHandlers, FileChannel> {
+/** What the page may do with the user's files: read, choose, preview. */
+export function fileHandlers(options: FileHandlerOptions) {
   const { watchers } = options;
   return {
     'quor:readFileDataUrl': readFileDataUrl,
@@ -30,7 +23,7 @@ export function fileHandlers(options: FileHandlerOptions): Pick<RequestHandlers,
       normalizePreviewTarget(textOf(target), textOf(baseDir), options),
     'quor:watchPreviewFile': (url) => watchers.watch(textOf(url)),
     'quor:stopPreviewFileWatch': (id) => watchers.stop(textOf(id)),
-  };
+  } satisfies Partial<RequestHandlers>;
 }
 
 async function selectPaths(

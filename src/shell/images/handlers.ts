@@ -5,9 +5,6 @@ import { writeComposerImage } from './composer-images.js';
 import { saveImageFromUrl } from './image-actions.js';
 import { type PowerShellRunner, readWslWindowsClipboardImage } from './windows-clipboard.js';
 
-type ImageChannel =
-  'quor:writeClipboard' | 'quor:saveImageFromUrl' | 'quor:saveImageBuffer' | 'quor:saveClipboardImage';
-
 export interface ImageHandlerOptions {
   engine: Pick<Engine, 'clipboard' | 'dialog'>;
   getMainWindow(): BrowserWindow | null;
@@ -16,7 +13,8 @@ export interface ImageHandlerOptions {
   runPowerShell?: PowerShellRunner;
 }
 
-export function imageHandlers(options: ImageHandlerOptions): Pick<RequestHandlers, ImageChannel> {
+/** Copies texts, saves images, and keeps those of the message composer. */
+export function imageHandlers(options: ImageHandlerOptions) {
   const { engine, getMainWindow, userDataFolder } = options;
   return {
     'quor:writeClipboard': (text) => {
@@ -34,7 +32,7 @@ export function imageHandlers(options: ImageHandlerOptions): Pick<RequestHandler
       const image = clipboardImage(options);
       return image ? writeComposerImage(image, '.png', userDataFolder) : '';
     },
-  };
+  } satisfies Partial<RequestHandlers>;
 }
 
 function clipboardImage({ engine, isWsl, runPowerShell }: ImageHandlerOptions): Buffer | null {
