@@ -49,8 +49,7 @@ export function buildEnhancedSnapshotState(
   for (const { nodes } of builtDocuments) stats.nodeCount += nodes.length;
 
   const owned = linkContentDocuments(builtDocuments);
-  const notOwned = builtDocuments.filter(({ index }) => !owned.has(index));
-  const topDocuments = notOwned.length ? notOwned : builtDocuments;
+  const topDocuments = builtDocuments.filter(({ index }) => !owned.has(index));
   const traversalRoots = topDocuments.flatMap(({ documentRoots }) => documentRoots);
   for (const { ordered } of builtDocuments) markShadowHosts(ordered);
   stats.hiddenIframeElementCount = markIframeContentVisibility(topDocuments, builtDocuments);

@@ -6,14 +6,14 @@ import { Chromium } from './chromium.js';
 const RUNS = 7;
 const UNLIMITED = { maxElements: Number.MAX_SAFE_INTEGER };
 
-/** A shop's list under a sticky bar and a sheet, 20 nodes for each product. */
+/** A shop's list under a sticky bar and a sheet, 18 nodes for each product. */
 function fillPage(nodeCount: number): void {
   const style = document.createElement('style');
   style.textContent = `
     .bar { position: sticky; top: 0; background: white } .sheet { position: fixed; inset: 60% 0 0 0; background: white }
     .product { position: relative; display: flex; padding: 8px } .price { color: green } .add { cursor: pointer }`;
   const products = Array.from(
-    { length: nodeCount / 20 },
+    { length: nodeCount / 18 },
     (_, at) => `<li class="product card" id="product-${at}" data-sku="${at * 7}"><div class="picture"><a
       href="/product/${at}?from=list" title="Product ${at}"><img alt="Product ${at}" width="40" height="40"></a></div><div
       class="about"><h3>Product ${at}</h3><p>It does what product ${at} has to do.</p><span class="price">${at}.95</span
