@@ -94,7 +94,7 @@ function writeVault(path: string, vault: Vault): void {
   renameSync(temporary, path);
 }
 
-export function vaultRequests(options: CollectVaultOptions) {
+export function vaultHandlers(options: CollectVaultOptions) {
   return {
     'quor:vault:get': (query) => getVaultValues(fieldsOf(query).names, options),
     'quor:vault:set': (change) => setVaultValues(fieldsOf(change).entries, options),

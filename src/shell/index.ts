@@ -1,4 +1,5 @@
 export { resolveQuorCwd } from './backend/locations.js';
+export { setUpDesktopServices } from './desktop-services.js';
 export { type FileHandlerOptions, fileHandlers } from './files/handlers.js';
 export { declareMediaProtocol, registerMediaProtocol } from './files/media-protocol.js';
 export { sensitiveFileBlockReason } from './files/path-guard.js';

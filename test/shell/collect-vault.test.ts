@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import { testKey } from '../../src/engine/chromium/key-store.js';
 import { createSafeStorage } from '../../src/engine/chromium/safe-storage.js';
-import { COLLECT_VAULT_FILE, vaultRequests } from '../../src/shell/collect-vault.js';
+import { COLLECT_VAULT_FILE, vaultHandlers } from '../../src/shell/collect-vault.js';
 
 let folder: string;
 let path: string;
@@ -19,7 +19,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 function openVault({ keyStore = true, backend }: { keyStore?: boolean; backend?: string } = {}) {
   const storage = createSafeStorage(testKey({ settings: { keyStore }, folder: () => folder }));
   const safeStorage = backend ? { ...storage, getSelectedStorageBackend: () => backend } : storage;
-  const requests = vaultRequests({ path, safeStorage });
+  const requests = vaultHandlers({ path, safeStorage });
   return {
     get: (...names: unknown[]) => requests['quor:vault:get']({ names }),
     set: (entries: unknown) => requests['quor:vault:set']({ entries }),

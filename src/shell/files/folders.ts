@@ -59,7 +59,7 @@ async function kindOf(path: string): Promise<'folder' | 'other' | 'missing'> {
   }
 }
 
-export function folderRequests() {
+export function folderHandlers() {
   return {
     'quor:fs:readDir': (path) => listFolder(String(path ?? '')),
     'quor:fs:gitRoot': (path) => findGitRoot(String(path ?? '')),

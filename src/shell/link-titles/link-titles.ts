@@ -60,7 +60,7 @@ function canonicalTitleCacheKey({ hostname, pathname, search }: URL): string {
   return `${hostname.replace(/^www\./, '')}${pathname.slice(0, end) || '/'}${search}`;
 }
 
-export function linkTitleRequests(engine: Pick<Engine, 'app' | 'session' | 'BrowserWindow'>) {
+export function linkTitleHandlers(engine: Pick<Engine, 'app' | 'session' | 'BrowserWindow'>) {
   const quitting = new AbortController();
   engine.app.once('will-quit', () => quitting.abort());
   const pages = new TitlePages(engine);

@@ -109,13 +109,18 @@ export class Terminals {
     return true;
   }
 
+  /** For the quit. */
+  endAll(): void {
+    for (const id of [...this.terminalSessions.keys()]) this.disposeTerminalSession(id);
+  }
+
   #ownedBy(page: WebContents, id: string): TerminalSession | undefined {
     const session = this.terminalSessions.get(id);
     return session?.owner === page ? session : undefined;
   }
 }
 
-export function terminalRequests(terminals: Terminals) {
+export function terminalHandlers(terminals: Terminals) {
   return {
     'quor:terminal:start': ({ sender }, options) => terminals.start(sender, fieldsOf(options)),
     'quor:terminal:write': ({ sender }, id, text) => terminals.write(sender, asText(id), asText(text)),

@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import type { FileDialogOptions, NotificationOptions } from '../../src/engine/contract.js';
 import { readDefaultProjectDir } from '../../src/shell/backend/locations.js';
 import { thisMachine } from '../../src/shell/backend/machine.js';
-import { type DesktopRequestsOptions, desktopRequests } from '../../src/shell/desktop-requests.js';
+import { type DesktopHandlersOptions, desktopHandlers } from '../../src/shell/desktop-handlers.js';
 import { fakePlaces } from './backend/fake-machine.js';
 
 function setUp(userData: string, supported = true) {
@@ -27,10 +27,9 @@ function setUp(userData: string, supported = true) {
     },
   };
   const places = fakePlaces(thisMachine(false), { userData });
-  const requests = desktopRequests({
-    engine: { Notification, dialog } as unknown as DesktopRequestsOptions['engine'],
+  const requests = desktopHandlers({
+    engine: { Notification, dialog } as unknown as DesktopHandlersOptions['engine'],
     places,
-    getAppIconPath: () => '/icon.png',
     openExternalUrl: (url) => url === 'https://a.example/',
   });
   return { requests, places, shown, asked, answer };
@@ -69,8 +68,8 @@ test('notifications and refused links', () => {
   assert.equal(requests['quor:notify']({ body: 'Done', silent: 1 }), true);
   assert.equal(requests['quor:notify']({ title: 'Hi', silent: true }), true);
   assert.deepEqual(shown, [
-    { title: 'Quor', body: 'Done', silent: false, icon: '/icon.png' },
-    { title: 'Hi', body: '', silent: true, icon: '/icon.png' },
+    { title: 'Quor', body: 'Done', silent: false },
+    { title: 'Hi', body: '', silent: true },
   ]);
   assert.equal(setUp('/nowhere', false).requests['quor:notify']({}), false);
   requests['quor:openExternal']('https://a.example/');

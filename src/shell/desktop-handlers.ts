@@ -3,18 +3,18 @@ import { fieldsOf, type RequestHandlers } from '../bridge/index.js';
 import type { Engine } from '../engine/contract.js';
 import { readDefaultProjectDir, writeDefaultProjectDir } from './backend/locations.js';
 import type { Places } from './backend/places.js';
+import { APP_NAME } from './vendor.js';
+import { getAppIconPath } from './window/look.js';
 
-export interface DesktopRequestsOptions {
+export interface DesktopHandlersOptions {
   engine: Pick<Engine, 'Notification' | 'dialog'>;
   places: Places;
-  /** Null when the installation has no icon file. */
-  getAppIconPath(): string | null;
   openExternalUrl(url: unknown): boolean;
 }
 
 /** Notifications, links to the outside, and the folder in which new sessions start. */
-export function desktopRequests(options: DesktopRequestsOptions) {
-  const { engine, places, getAppIconPath, openExternalUrl } = options;
+export function desktopHandlers(options: DesktopHandlersOptions) {
+  const { engine, places, openExternalUrl } = options;
   return {
     'quor:openExternal': (url) => {
       if (!openExternalUrl(url)) throw new Error('Invalid external URL');
@@ -22,9 +22,9 @@ export function desktopRequests(options: DesktopRequestsOptions) {
     'quor:notify': (notice) => {
       if (!engine.Notification.isSupported()) return false;
       const { title, body, silent } = fieldsOf(notice);
-      const icon = getAppIconPath();
+      const icon = getAppIconPath(places.appRoot);
       new engine.Notification({
-        title: String(title || 'Quor'),
+        title: String(title || APP_NAME),
         body: String(body ?? ''),
         silent: silent === true,
         ...(icon && { icon }),
