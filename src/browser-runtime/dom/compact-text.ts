@@ -10,6 +10,8 @@ const LONGEST_TEXT = 180;
 /** Units. One alone is a separator or an icon. */
 const SHORTEST_TEXT = 2;
 const LONGEST_VALUE = 100;
+/** Units of a value that are looked at: a page can give the same endless one to every element. */
+const READ_OF_VALUE = 4096;
 
 export const COMPACT_INCLUDE_ATTRIBUTES = [
   ...['title', 'type', 'checked', 'id', 'name', 'role', 'value', 'placeholder', 'data-date-format', 'alt'],
@@ -54,8 +56,7 @@ export function shouldSynthesizeCompactText(node: SnapshotNode): boolean {
   const text = compactTextNode(node).toLowerCase();
   if (!text || TAGS_WITHOUT_WORDS.has(node.tag)) return false;
   const isLabel = LABEL_ATTRIBUTES.some((name) => {
-    const value = node.attributes?.[name]?.trim();
-    return value && value.length <= text.length && value.toLowerCase() === text;
+    return node.attributes?.[name]?.slice(0, READ_OF_VALUE).trim().toLowerCase() === text;
   });
   return !isLabel && !logicalChildrenFor(node).some((child) => child.nodeType === 3 && compactTextNode(child));
 }
@@ -81,7 +82,7 @@ export function compactAttributeEntriesFor(node: SnapshotNode): [name: string, v
   const entries: [string, string][] = [];
   const seen = new Set<string>();
   for (const name of COMPACT_INCLUDE_ATTRIBUTES) {
-    const value = source[name]?.trim() || (name === 'disabled' && node.disabled ? 'true' : '');
+    const value = source[name]?.slice(0, READ_OF_VALUE).trim() || (name === 'disabled' && node.disabled ? 'true' : '');
     if (!value) continue;
     if (value.length > LONGEST_CHANCE_VALUE) {
       if (seen.has(value) && !KEPT_DUPLICATES.has(name)) continue;

@@ -16,8 +16,8 @@ const SEARCHED_ATTRIBUTES = [
   'data-qa',
 ];
 
-/** Units of one value. An address may hold a whole file, and every element of such a document repeats it. */
-const LONGEST_SEARCHED_VALUE = 4096;
+/** Units of one value that are looked at: an address may hold a whole file, and each element of that page repeats it. */
+const READ_OF_VALUE = 1024;
 
 const NEXT_TEXTS = new Set(
   [
@@ -55,7 +55,7 @@ export function haystackForElement(element?: Partial<ObservedElement> | null): s
     documentUrl,
     ...SEARCHED_ATTRIBUTES.map((name) => attributes?.[name]),
   ];
-  return fold(values.map((value) => String(value ?? '').slice(0, LONGEST_SEARCHED_VALUE)).join(' '));
+  return fold(values.map((value) => String(value ?? '').slice(0, READ_OF_VALUE)).join(' '));
 }
 
 /** A name before a colon, as in `disabled:opacity-50`, styles a state that the element need not be in. */
@@ -72,7 +72,7 @@ export function isDisabledElement(element?: Partial<ObservedElement> | null): bo
     element?.disabled === true ||
     attributes.disabled !== undefined ||
     attributes['aria-disabled'] === 'true' ||
-    saysDisabled(attributes.class ?? '')
+    saysDisabled((attributes.class ?? '').slice(0, READ_OF_VALUE))
   );
 }
 
@@ -80,7 +80,7 @@ function kindOf(element: ObservedElement, haystack: string): PaginationKind | nu
   const rel = element.attributes?.rel?.toLowerCase();
   if (rel === 'next') return 'next';
   if (rel === 'prev') return 'previous';
-  const text = fold(element.text ?? '').toLowerCase();
+  const text = fold((element.text ?? '').slice(0, READ_OF_VALUE)).toLowerCase();
   if (NEXT_TEXTS.has(text) || NEXT_WORDS.test(haystack)) return MORE_WORDS.test(haystack) ? 'loadMore' : 'next';
   return PREVIOUS_TEXTS.has(text) || PREVIOUS_WORDS.test(haystack) ? 'previous' : null;
 }

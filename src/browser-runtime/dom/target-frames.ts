@@ -206,7 +206,7 @@ export function stitchTargetFramesIntoDomText(
   const beyond = [...placed.keys()].filter((number) => number >= lines.length).sort((a, b) => a - b);
   return {
     text: textOfLines([
-      ...lines.flatMap((line, number) => [line, ...blocksUnder(number)]),
+      ...lines.flatMap((line, number) => (placed.has(number) ? [line, ...blocksUnder(number)] : line)),
       ...beyond.flatMap(blocksUnder),
     ]),
     remaining: [...elements.filter((one) => !isTargetElement(one)), ...unplaced.flatMap((group) => group.elements)],
