@@ -4,12 +4,19 @@ type Strings = readonly string[] | undefined;
 
 /** A page may put a million attributes on one element; no real one comes near this. */
 const MAX_ATTRIBUTES = 1000;
+/** Units. The capture holds a name once, however long it is; each node would hold its own. */
+const MAX_NAME = 200;
 
 /** What a page calls a control by, the best first. */
 export const TEXT_ATTRIBUTES = ['aria-label', 'placeholder', 'title', 'alt', 'value', 'name'];
 
 export function readString(strings: Strings, position: unknown): string {
   return typeof position === 'number' ? (strings?.[position] ?? '') : '';
+}
+
+/** The node's name in lower case. */
+export function nodeNameFor(strings: Strings, nodes: CapturedNodes, nodeIndex: number): string {
+  return readString(strings, nodes.nodeName?.[nodeIndex]).slice(0, MAX_NAME).toLowerCase();
 }
 
 export function parseAttributes(strings: Strings, raw: readonly number[] | undefined): AttributeMap {

@@ -4,6 +4,7 @@ import {
   attributesFromPairs,
   compact,
   limitedReader,
+  nodeNameFor,
   parentIndexesFor,
   parseRareBoolean,
   readString,
@@ -68,7 +69,7 @@ function* elementsOf(
   const layout = buildLayoutLookup(document, strings, OBSERVE_COMPUTED_STYLES, ratio);
   const isOverlay = overlayTest(nodes, heldText);
   for (const [nodeIndex, nodeType] of (nodes.nodeType ?? []).entries()) {
-    const tag = readString(strings, nodes.nodeName?.[nodeIndex]).toLowerCase();
+    const tag = nodeNameFor(strings, nodes, nodeIndex);
     if (nodeType !== 1 || !tag || tag === '#document' || isOverlay(nodeIndex)) continue;
     const layoutInfo = layout.get(nodeIndex);
     if (!layoutInfo?.bounds || isHiddenByStyle(layoutInfo)) continue;

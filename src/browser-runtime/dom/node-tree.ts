@@ -5,6 +5,7 @@ import {
   compact,
   contentDocumentIndexFor,
   limitedReader,
+  nodeNameFor,
   nodeText,
   nodeTypeName,
   parentIndexesFor,
@@ -96,7 +97,7 @@ function buildNode(reader: NodeReader, nodeIndex: number): SnapshotNode {
   const nodeType = nodes.nodeType?.[nodeIndex];
   const isElement = nodeType === 1;
   const typeName = nodeTypeName(nodeType);
-  const name = readString(strings, nodes.nodeName?.[nodeIndex]).toLowerCase();
+  const name = nodeNameFor(strings, nodes, nodeIndex);
   const tag = name || (isElement ? '' : typeName);
   const backendNodeId = nodes.backendNodeId?.[nodeIndex] || null;
   const accessibility =

@@ -18,6 +18,7 @@ const SEARCHED_ATTRIBUTES = [
 
 /** Units of one value that are looked at: an address may hold a whole file, and each element of that page repeats it. */
 const READ_OF_VALUE = 1024;
+const LONGEST_HAYSTACK = 4096;
 
 const NEXT_TEXTS = new Set(
   [
@@ -55,7 +56,8 @@ export function haystackForElement(element?: Partial<ObservedElement> | null): s
     documentUrl,
     ...SEARCHED_ATTRIBUTES.map((name) => attributes?.[name]),
   ];
-  return fold(values.map((value) => String(value ?? '').slice(0, READ_OF_VALUE)).join(' '));
+  const joined = values.map((value) => String(value ?? '').slice(0, READ_OF_VALUE)).join(' ');
+  return fold(joined.slice(0, LONGEST_HAYSTACK));
 }
 
 /** A name before a colon, as in `disabled:opacity-50`, styles a state that the element need not be in. */

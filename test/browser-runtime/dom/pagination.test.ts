@@ -65,7 +65,7 @@ describe('pagination', () => {
   it('searches all that an element says of itself, within limits', () => {
     assert.equal(haystackForElement(control(' Next\n', { rel: 'next', title: ' ' })), 'Next a next');
     assert.equal(haystackForElement(null), '');
-    assert.ok(haystackForElement(control('x', { href: `data:${'x'.repeat(1e6)}` })).length < 10_000);
+    assert.ok(haystackForElement(control('x', { href: `data:${'x'.repeat(1e6)}` })).length < 2000);
   });
 
   it('sees what can’t be used', () => {
