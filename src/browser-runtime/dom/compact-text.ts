@@ -92,8 +92,8 @@ export function compactAttributeEntriesFor(node: SnapshotNode): [name: string, v
   }
   const components = formatCompoundComponents(node.compoundComponents);
   if (components) {
-    const [name, json] = [components.slice(0, components.indexOf('=')), components.slice(components.indexOf('=') + 1)];
-    entries.push([name, json.slice(1, -1)]);
+    const at = components.indexOf('=');
+    entries.push([components.slice(0, at), components.slice(at + 2, -1)]);
   }
   return entries;
 }
