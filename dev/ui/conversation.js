@@ -1,0 +1,105 @@
+import { actionButton, element } from './dom.js';
+
+const desktop = window.quorDesktop;
+const DRAFT = 'quor:dev:draft';
+
+/** The line to the agent: what was said, and a field to say more. */
+export function conversationView(connection) {
+  const log = element('div', { className: 'messages', role: 'log' });
+  const boot = bootPanel(connection);
+  const field = element('textarea', {
+    rows: 1,
+    placeholder: 'Message',
+    'aria-label': 'Message',
+    value: localStorage.getItem(DRAFT) ?? '',
+  });
+  const send = element('button', { className: 'primary', textContent: 'Send' });
+  const form = element('form', { className: 'composer' }, field, send);
+
+  const update = () => {
+    send.disabled = connection.state !== 'connected' || !field.value.trim();
+  };
+  field.addEventListener('input', update);
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    event.preventDefault();
+    if (!send.disabled) form.requestSubmit();
+  });
+  form.addEventListener('submit', async (event) => {
+    event.preventDefault();
+    const text = field.value.trim();
+    field.value = '';
+    update();
+    say(log, 'You', text);
+    const answer = say(log, 'Agent', '…');
+    try {
+      const { params } = await connection.call('prompt', { text });
+      fill(answer, params.text);
+    } catch (error) {
+      answer.classList.add('failed');
+      answer.textContent = error.message;
+    }
+    answer.scrollIntoView({ block: 'end' });
+  });
+  connection.addEventListener('change', update);
+  desktop.lifecycle.onBeforeQuit(() => {
+    localStorage.setItem(DRAFT, field.value);
+    desktop.lifecycle.completeQuitFlush();
+  });
+  update();
+  return { element: element('section', { className: 'conversation' }, boot, log, form), onShow: () => field.focus() };
+}
+
+function say(log, who, text) {
+  const body = element('p');
+  fill(body, text);
+  log.append(element('article', { className: who === 'You' ? 'own' : '' }, element('h3', { textContent: who }), body));
+  body.scrollIntoView({ block: 'end' });
+  return body;
+}
+
+/** Web addresses become links, which then get the titles of their pages. */
+function fill(body, text) {
+  const parts = text.split(/(https?:\/\/[^\s<>"]+)/);
+  body.replaceChildren(...parts.map((part, index) => (index % 2 ? link(part) : part)));
+}
+
+function link(url) {
+  const anchor = element('a', { href: url, target: '_blank', textContent: url, title: url });
+  desktop.fetchLinkTitle(url).then(
+    (title) => {
+      if (title) anchor.textContent = title;
+    },
+    () => {
+      // The address says enough.
+    },
+  );
+  return anchor;
+}
+
+/** What the backend's start has come to; gone once it is connected. */
+function bootPanel(connection) {
+  const text = element('p');
+  const bar = element('progress', { max: 100, value: 0, 'aria-label': 'Start' });
+  const retry = actionButton('Try again', () => connection.restart());
+  const showLog = actionButton('Show the log', () => desktop.revealLogs());
+  const panel = element('div', { className: 'boot' }, text, bar, element('div', { className: 'row' }, retry, showLog));
+  let progress = null;
+  const update = () => {
+    const stopped = connection.state === 'stopped';
+    panel.hidden = connection.state === 'connected';
+    text.textContent = stopped ? connection.detail : (progress?.message ?? 'Starting');
+    bar.hidden = stopped;
+    if (progress) bar.value = progress.progress;
+    retry.hidden = showLog.hidden = !stopped;
+  };
+  const take = (state) => {
+    progress = state;
+    update();
+  };
+  desktop.onBootProgress(take);
+  desktop.getBootProgress().then(take);
+  connection.addEventListener('change', update);
+  update();
+  return panel;
+}

@@ -1,0 +1,106 @@
+import { Connection } from './connection.js';
+import { consoleView } from './console.js';
+import { conversationView } from './conversation.js';
+import { announce, element } from './dom.js';
+import { filesView } from './files.js';
+import { settingsView } from './settings.js';
+import { terminalView } from './terminal.js';
+
+const desktop = window.quorDesktop;
+const find = (selector) => document.querySelector(selector);
+
+/** A resize that the system ignored is asked for again; the desktop itself never does. */
+const PROFILE_TRIES = 3;
+
+const connection = new Connection();
+const views = {
+  Conversation: conversationView(connection),
+  Files: filesView(),
+  Terminal: terminalView(),
+  Settings: settingsView({ signOut: () => showProfile('login') }),
+  Desktop: consoleView(),
+};
+let shown = null;
+
+function show(name) {
+  if (shown !== name) views[shown]?.onHide?.();
+  shown = name;
+  for (const [other, { element: view }] of Object.entries(views)) view.hidden = other !== name;
+  for (const button of find('nav').children) button.setAttribute('aria-current', button.dataset.view === name);
+  Promise.resolve(views[name].onShow?.()).catch((error) => announce(error.message));
+}
+
+async function showProfile(profile) {
+  for (let tried = 0; tried < PROFILE_TRIES; tried++) {
+    const { ok } = await desktop.windowControls.setProfile(profile);
+    if (ok) break;
+  }
+  showPage(profile);
+}
+
+function showPage(profile) {
+  const isCard = profile === 'login';
+  document.body.dataset.profile = profile;
+  find('#card').hidden = !isCard;
+  find('#workspace').hidden = isCard;
+  if (isCard) find('#enter').focus();
+  else show(shown ?? 'Conversation');
+}
+
+function showStatus() {
+  const words = { starting: 'Starting', connected: 'Connected', stopped: 'Not connected' };
+  const status = find('#status');
+  status.dataset.state = connection.state;
+  status.title = connection.detail;
+  status.querySelector('.text').textContent = words[connection.state];
+}
+
+function fitTitleBar({ isFullscreen, nativeOverlayWidth }) {
+  // Without a width for buttons of ours the system draws its own, at the left.
+  document.body.classList.toggle('system-buttons', !nativeOverlayWidth && !isFullscreen);
+  find('#window-buttons').hidden = !nativeOverlayWidth;
+  find('#window-buttons').style.width = `${nativeOverlayWidth}px`;
+}
+
+function start() {
+  const names = Object.keys(views);
+  find('nav').append(
+    ...names.map((name, index) => {
+      const button = element('button', { type: 'button', textContent: name, title: `Alt+${index + 1}` });
+      button.dataset.view = name;
+      button.addEventListener('click', () => show(name));
+      return button;
+    }),
+  );
+  find('#views').append(...names.map((name) => views[name].element));
+  addEventListener('keydown', (event) => {
+    const name = event.altKey && !event.ctrlKey && names[Number(event.key) - 1];
+    if (!name || document.body.dataset.profile === 'login') return;
+    event.preventDefault();
+    show(name);
+  });
+  for (const button of find('#window-buttons').children) {
+    button.addEventListener('click', () => desktop.windowControls[button.dataset.act]());
+  }
+  desktop.windowControls.onMaximizedChange((isMaximized) => {
+    find('[data-act=toggleMaximize]').setAttribute('aria-label', isMaximized ? 'Restore' : 'Maximize');
+  });
+  find('#enter').addEventListener('click', () => showProfile('workspace'));
+  desktop.onOpenSettingsRequested(() => show('Settings'));
+  desktop.onOpenUpdatesRequested(() => show('Settings'));
+  desktop.onWindowStateChanged(fitTitleBar);
+  desktop.setTitleBarTheme({ background: '#e8edf8', foreground: '#232a3b' });
+  connection.addEventListener('change', showStatus);
+  addEventListener('error', ({ error, message }) => {
+    const { name = 'Error', stack = '' } = error ?? {};
+    desktop.supportDiagnostics
+      .captureRendererError({ errorName: name, message, stack, componentStack: '' })
+      .catch(() => console.warn('The error could not be recorded.'));
+  });
+}
+
+start();
+connection.connect();
+// Any other name changes nothing and tells which profile the window was opened with.
+const { enabled } = await desktop.windowControls.setProfile('current');
+showPage(enabled ? 'login' : 'workspace');
