@@ -1,12 +1,8 @@
-export { resolveQuorCwd } from './backend/locations.js';
 export { setUpDesktopServices } from './desktop-services.js';
-export { type FileHandlerOptions, fileHandlers } from './files/handlers.js';
+export { setUpFileServices } from './file-services.js';
 export { declareMediaProtocol, registerMediaProtocol } from './files/media-protocol.js';
 export { sensitiveFileBlockReason } from './files/path-guard.js';
-export { type PreviewFileChange, PreviewWatchers } from './files/preview-watchers.js';
 export { shellHandlers, shellMessageHandlers } from './handlers.js';
-export { type ImageHandlerOptions, imageHandlers } from './images/handlers.js';
-export { copyImageFromUrl, saveImageFromUrl } from './images/image-actions.js';
 export {
   LOAD_STEPS,
   type LoadSteps,

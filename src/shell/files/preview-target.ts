@@ -1,5 +1,4 @@
 import { stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { basename, join, resolve, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { FilePreviewTarget, PreviewTarget, UrlPreviewTarget } from '../../bridge/index.js';
@@ -12,7 +11,7 @@ const LOCAL_PREVIEW_HOSTS = ['0.0.0.0', '127.0.0.1', '[::1]', 'localhost'];
 export interface PreviewPlaces {
   /** Where targets are looked up when the page names no folder. */
   workingFolder(): string;
-  homeFolder?: string;
+  homeFolder: string;
 }
 
 /** What a path or address in a chat would preview as, or null. Tells about a file but gives none of its content. */
@@ -42,7 +41,7 @@ function previewUrlTarget(source: string): UrlPreviewTarget | null {
 async function previewFileTarget(
   source: string,
   baseDir: string,
-  { workingFolder, homeFolder = homedir() }: PreviewPlaces,
+  { workingFolder, homeFolder }: PreviewPlaces,
 ): Promise<FilePreviewTarget | null> {
   const base = baseDir ? resolve(expandUserPath(baseDir, homeFolder)) : workingFolder();
   const named = source.startsWith('file:') ? fileURLToPath(source) : resolve(base, expandUserPath(source, homeFolder));

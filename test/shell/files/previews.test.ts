@@ -35,7 +35,11 @@ test('previews local pages by their address', async () => {
   ];
   for (const [target, url, label] of cases) {
     const expected = url ? { kind: 'url', label, source: target.trim(), url } : null;
-    assert.deepEqual(await normalizePreviewTarget(target, root, { workingFolder: () => root }), expected, target);
+    assert.deepEqual(
+      await normalizePreviewTarget(target, root, { homeFolder: root, workingFolder: () => root }),
+      expected,
+      target,
+    );
   }
 });
 
@@ -175,6 +179,7 @@ test('asks for files or folders in a dialog of the main window', async () => {
     dialog: { showOpenDialog } as unknown as Dialogs,
     getMainWindow: () => window,
     watchers: new PreviewWatchers(() => {}),
+    homeFolder: root,
     workingFolder: () => root,
   });
   const filters = [{ name: 'Pictures', extensions: ['png'] }];
