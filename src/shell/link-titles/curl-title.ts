@@ -22,7 +22,7 @@ export function fetchHtmlTitleWithCurl(url: string, signal?: AbortSignal): Promi
     '--show-error',
     '--location',
     ...['--max-redirs', String(TITLE_MAX_REDIRECTS)],
-    ...['--max-time', String(Math.max(2, Math.ceil(TITLE_TIMEOUT_MS / 1000)))],
+    ...['--max-time', String(TITLE_TIMEOUT_MS / 1000)],
     ...['--connect-timeout', String(TITLE_CONNECT_TIMEOUT_S)],
     // Redirects may not leave the web either, and brackets in an address must not stand for many addresses.
     ...['--proto', '=http,https', '--globoff'],

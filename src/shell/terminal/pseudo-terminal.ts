@@ -25,20 +25,15 @@ export interface PseudoTerminals {
   spawn(file: string, args: string[], options: PseudoTerminalOptions): PseudoTerminal;
 }
 
-/** The library's terminals, none of which loses the end of its program's output. */
-export function wholePseudoTerminals(library: PseudoTerminals): PseudoTerminals {
-  return { spawn: (file, args, options) => readToTheEnd(library.spawn(file, args, options)) };
-}
-
 /** What a system holds of a terminal's output, several times over. Background jobs may go on writing for ever. */
 const REST_MAX_BYTES = 262_144;
 
 /**
- * The last lines of a program would often be missing: Node takes the hang-up of a terminal for the end of its output
- * while the system still holds some, and the library closes the terminal 200 ms after the exit, paused or not. So what
- * is left is read before either.
+ * Makes a new terminal give all of its output. The last lines would often be missing: Node takes the hang-up of a
+ * terminal for the end of its output while the system still holds some, and the library closes the terminal 200 ms after
+ * the exit, paused or not. So what is left is read before either.
  */
-function readToTheEnd(terminal: PseudoTerminal): PseudoTerminal {
+export function readToTheEnd(terminal: PseudoTerminal): PseudoTerminal {
   const { _socket: socket, fd } = terminal as { _socket?: ReadStream; fd?: number };
   if (process.platform === 'win32' || !socket || fd === undefined) return terminal;
   const { push, destroy } = socket;

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { fieldsOf, type RequestHandlers, type TerminalStart } from '../../bridge/index.js';
 import type { WebContents } from '../../engine/contract.js';
 import { TerminalOutput } from './output.js';
-import { type PseudoTerminal, type PseudoTerminals, wholePseudoTerminals } from './pseudo-terminal.js';
+import { type PseudoTerminal, type PseudoTerminals, readToTheEnd } from './pseudo-terminal.js';
 import {
   safeTerminalCwd,
   TERMINAL_TYPE,
@@ -31,6 +31,8 @@ interface TerminalSession {
 export class Terminals {
   readonly terminalSessions = new Map<string, TerminalSession>();
   readonly #options: TerminalsOptions;
+  /** Pages whose end is already waited for. */
+  readonly #owners = new WeakSet<WebContents>();
 
   constructor(options: TerminalsOptions) {
     this.#options = options;
@@ -45,32 +47,37 @@ export class Terminals {
     const id = randomUUID();
     const { file, args, shell } = terminalShellCommand(env);
     const cwd = safeTerminalCwd(options.cwd, homeFolder);
-    const program = wholePseudoTerminals(library).spawn(file, args, {
-      name: TERMINAL_TYPE,
-      ...terminalSize(options.cols, options.rows),
-      cwd,
-      env: terminalShellEnv(env, appVersion),
-    });
+    const program = readToTheEnd(
+      library.spawn(file, args, {
+        name: TERMINAL_TYPE,
+        ...terminalSize(options.cols, options.rows),
+        cwd,
+        env: terminalShellEnv(env, appVersion),
+      }),
+    );
+    this.#connect(id, program, owner);
+    return { cwd, id, ...(shell && { shell }) };
+  }
+
+  #connect(id: string, program: PseudoTerminal, owner: WebContents): void {
     const send = (event: 'data' | 'exit', payload: unknown) => {
       if (!owner.isDestroyed()) owner.send(`quor:terminal:${id}:${event}`, payload);
     };
     const output = new TerminalOutput({
       program,
       send: (text) => send('data', text),
-      pageAnswer: () => owner.executeJavaScript('0'),
+      pageAnswer: async () => owner.executeJavaScript('0'),
     });
     this.terminalSessions.set(id, { program, owner, output });
-    const disposeWithOwner = () => this.disposeTerminalSession(id);
-    owner.once('destroyed', disposeWithOwner);
+    if (!this.#owners.has(owner)) owner.once('destroyed', () => this.#endAll((session) => session.owner === owner));
+    this.#owners.add(owner);
     program.onData((text) => output.push(text));
     program.onExit(({ exitCode, signal }) => {
       this.terminalSessions.delete(id);
       output.flush();
       output.release();
-      if (!owner.isDestroyed()) owner.removeListener('destroyed', disposeWithOwner);
       send('exit', { code: exitCode, signal: signal || null });
     });
-    return { cwd, id, ...(shell && { shell }) };
   }
 
   write(page: WebContents, id: string, text: string): boolean {
@@ -111,7 +118,11 @@ export class Terminals {
 
   /** For the quit. */
   endAll(): void {
-    for (const id of [...this.terminalSessions.keys()]) this.disposeTerminalSession(id);
+    this.#endAll(() => true);
+  }
+
+  #endAll(which: (session: TerminalSession) => boolean): void {
+    for (const [id, session] of [...this.terminalSessions]) if (which(session)) this.disposeTerminalSession(id);
   }
 
   #ownedBy(page: WebContents, id: string): TerminalSession | undefined {

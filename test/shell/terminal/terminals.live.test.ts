@@ -57,7 +57,6 @@ draw(process.env.TERM);
   assert.deepEqual(await page.until(() => page.exit(id)), { code: 3, signal: null });
   assert.ok(page.output(id).endsWith('\x1b[?1049l'));
   assert.equal(terminals.write(page.asPage, id, 'x'), false);
-  assert.equal(page.listenerCount('destroyed'), 0);
 });
 
 test('50 MB reach a slow page whole, in order, in few messages and without a stall', options, async () => {
