@@ -1,0 +1,120 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { accessSync, constants, statSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { Connection } from './connection.js';
+
+export const OLDEST_CHROMIUM = 140;
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
+/** A start that has not answered by then never will. */
+const START_LIMIT_MS = 30_000;
+
+/** The start failed in a way that the user can mend; the message is one sentence. */
+export class EngineStartError extends Error {
+  override name = 'EngineStartError';
+}
+
+export interface ChromiumOptions {
+  userData: string;
+  headless: boolean;
+  /** Where the host page is served. */
+  hostPort: number;
+  switches: readonly string[];
+  /** Where crash dumps go; none are written without it. */
+  crashDumps?: string;
+}
+
+export function findChromium(env: NodeJS.ProcessEnv): string {
+  const chosen = env.QUOR_CHROMIUM;
+  if (chosen) {
+    if (isProgram(chosen)) return chosen;
+    throw new EngineStartError(`QUOR_CHROMIUM names ${chosen}, which is not a program that can be run.`);
+  }
+  for (const name of NAMES) {
+    for (const folder of (env.PATH ?? '').split(delimiter)) {
+      if (folder && isProgram(join(folder, name))) return join(folder, name);
+    }
+  }
+  throw new EngineStartError(
+    'Chromium is missing: install it (on Debian: sudo apt-get install chromium) or name it in QUOR_CHROMIUM.',
+  );
+}
+
+function isProgram(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return statSync(file).isFile();
+  } catch {
+    return false;
+  }
+}
+
+export interface Chromium {
+  process: ChildProcess;
+  connection: Connection;
+  version: string;
+  /** Resolves once the process has ended, with a sentence that says how. */
+  ended: Promise<string>;
+}
+
+export async function startChromium(program: string, options: ChromiumOptions): Promise<Chromium> {
+  const args = [
+    '--remote-debugging-pipe',
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    `--user-data-dir=${options.userData}`,
+    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
+    `--host-resolver-rules=MAP shell.localhost 127.0.0.1:${options.hostPort}`,
+    // Without it a covered window makes all its pages "hidden", and pictures of them never come.
+    '--disable-backgrounding-occluded-windows',
+    ...options.switches,
+  ];
+  if (options.headless) args.push('--headless=new');
+  if (process.getuid?.() === 0) args.push('--no-sandbox');
+  const env = { ...process.env };
+  if (options.crashDumps) env.BREAKPAD_DUMP_LOCATION = options.crashDumps;
+  const child = spawn(program, args, { env, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] });
+  let lastWords = '';
+  child.stderr!.setEncoding('utf8').on('data', (text: string) => {
+    lastWords = (lastWords + text).slice(-2000);
+  });
+  const ended = new Promise<string>((resolve) => {
+    child.once('error', (error) => resolve(`Chromium could not be started: ${error.message}`));
+    child.once('exit', (code, signal) => resolve(`Chromium ended ${signal ? `by ${signal}` : `with code ${code}`}`));
+  });
+  const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {});
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new EngineStartError('Chromium did not answer within 30 s.')), START_LIMIT_MS);
+  });
+  try {
+    const gone = ended.then((how): never => {
+      const reason = lastWords.trim().split('\n').at(-1);
+      throw new EngineStartError(`${how} before it could open a window${reason ? `: ${reason}` : ''}.`);
+    });
+    gone.catch(() => {});
+    const { product } = await Promise.race([connection.browser.send('Browser.getVersion'), gone, late]).catch(
+      async (error) => {
+        // A lost pipe is only the sign of an end whose reason is on its way.
+        if (error instanceof EngineStartError) throw error;
+        return await Promise.race([gone, late]);
+      },
+    );
+    const version = product.split('/')[1] ?? '';
+    if (!(Number.parseInt(version, 10) >= OLDEST_CHROMIUM)) {
+      throw new EngineStartError(`${product} is too old: Quor needs Chromium ${OLDEST_CHROMIUM} or later.`);
+    }
+    return { process: child, connection, version, ended };
+  } catch (error) {
+    child.kill('SIGKILL');
+    await ended;
+    throw error;
+  } finally {
+    clearTimeout(timer);
+  }
+}

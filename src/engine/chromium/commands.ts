@@ -1,0 +1,108 @@
+import type { Protocol } from 'devtools-protocol';
+import { isBlankStart } from './addresses.js';
+import { ProtocolError, type Session } from './connection.js';
+import type { Core } from './core.js';
+import { withoutBlankStart } from './navigation.js';
+import type { Page } from './page.js';
+
+/**
+ * Carries out the commands that mean something else on a view than on a page of its own. Some of them would reach
+ * every other page, or reload the one that holds them all.
+ */
+export function translateCommand(
+  page: Page,
+  core: Core,
+  method: string,
+  params: Record<string, unknown>,
+  session: Session,
+): Promise<unknown> | undefined {
+  const { navigation } = page;
+  if (method === 'Page.reload') return reload(page, params, session);
+  if (method === 'Page.close') {
+    page.destroy();
+    return Promise.resolve({});
+  }
+  if (method === 'Page.navigateToHistoryEntry') {
+    return session.sendAny(method, params).then(async (result) => {
+      await navigation.whenStarted();
+      return result;
+    });
+  }
+  if (method.startsWith('Target.')) return targetCommand(page, core, method, params);
+  if (method.startsWith('Browser.') || method.startsWith('SystemInfo.')) {
+    return core.connection.browser.sendAny(method, params);
+  }
+  return undefined;
+}
+
+async function reload(page: Page, params: Record<string, unknown>, session: Session): Promise<unknown> {
+  const ignoreCache = params.ignoreCache === true;
+  if (ignoreCache) await session.send('Network.setCacheDisabled', { cacheDisabled: true });
+  const started = page.navigation.whenStarted();
+  page.reload();
+  await started;
+  if (ignoreCache) {
+    page.navigation.whenIdle().then(() => session.post('Network.setCacheDisabled', { cacheDisabled: false }));
+  }
+  return {};
+}
+
+function targetCommand(
+  page: Page,
+  core: Core,
+  method: string,
+  params: Record<string, unknown>,
+): Promise<unknown> | undefined {
+  const { targetId } = params as { targetId?: string };
+  if (targetId !== undefined && targetId !== page.targetId) {
+    const other = core.pages.get(targetId);
+    // Frames of other sites are targets too, and belong to this page.
+    if (other ? other.partition !== page.partition : !core.requests.owns(page, targetId)) {
+      return Promise.reject(new ProtocolError('No target with given id found'));
+    }
+    if (other && method === 'Target.closeTarget') {
+      other.destroy();
+      return Promise.resolve({ success: true });
+    }
+  } else if (method === 'Target.closeTarget') {
+    page.destroy();
+    return Promise.resolve({ success: true });
+  }
+  if (method === 'Target.activateTarget') {
+    page.focus();
+    return Promise.resolve({});
+  }
+  if (method === 'Target.getTargets') {
+    return core.connection.browser.sendAny(method, params).then((result) => {
+      const { targetInfos } = result as Protocol.Target.GetTargetsResponse;
+      return { targetInfos: targetInfos.filter((info) => isOwn(page, core, info.targetId)) };
+    });
+  }
+  return undefined;
+}
+
+/** Tells only of this partition's pages and their frames; null withholds an event. */
+export function translateMessage(page: Page, core: Core, method: string, params: unknown): unknown {
+  if (method === 'Page.getNavigationHistory') {
+    return withoutBlankStart(params as Protocol.Page.GetNavigationHistoryResponse);
+  }
+  if (method === 'Target.targetDestroyed' || method === 'Target.targetCrashed') {
+    return isOwn(page, core, (params as { targetId: string }).targetId) ? params : null;
+  }
+  const info = (params as { targetInfo?: Protocol.Target.TargetInfo }).targetInfo;
+  if (!method.startsWith('Target.') || !info) return params;
+  if (method !== 'Target.attachedToTarget' && !isOwn(page, core, info.targetId)) return null;
+  const targetInfo = {
+    ...info,
+    // Outside, a view is a page like any other.
+    type: info.type === 'webview' ? 'page' : info.type,
+    url: isBlankStart(info.url) ? 'about:blank' : info.url,
+    browserContextId: page.partition.name,
+  };
+  return { ...(params as object), targetInfo };
+}
+
+function isOwn(page: Page, core: Core, targetId: string): boolean {
+  const other = core.pages.get(targetId);
+  return other ? other.partition === page.partition : core.requests.owns(page, targetId);
+}

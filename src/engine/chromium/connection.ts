@@ -1,0 +1,208 @@
+import type { Readable, Writable } from 'node:stream';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+
+export type Method = keyof ProtocolMapping.Commands;
+export type Params<M extends Method> = ProtocolMapping.Commands[M]['paramsType'];
+export type Result<M extends Method> = ProtocolMapping.Commands[M]['returnType'];
+export type EventName = keyof ProtocolMapping.Events;
+export type EventParams<E extends EventName> = ProtocolMapping.Events[E][0];
+
+/** A command that Chromium refused, or that its target did not live to answer. */
+export class ProtocolError extends Error {
+  override name = 'ProtocolError';
+}
+
+interface PendingCommand {
+  session: string;
+  resolve: (result: unknown) => void;
+  reject: (error: Error) => void;
+  /** Made when the command is sent, so that its stack names the caller. */
+  error: ProtocolError;
+}
+
+interface Message {
+  id?: number;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { message: string; data?: string };
+  sessionId?: string;
+}
+
+/** The DevTools protocol over Chromium's pipe: JSON texts that end with a zero byte. */
+export class Connection {
+  readonly browser: Session;
+  #write: Writable;
+  #pending = new Map<number, PendingCommand>();
+  #sessions = new Map<string, Session>();
+  #lastId = 0;
+  #closed: Error | null = null;
+  #onClose: (error: Error) => void;
+
+  constructor(read: Readable, write: Writable, onClose: (error: Error) => void) {
+    this.#write = write;
+    this.#onClose = onClose;
+    this.browser = new Session(this, '');
+    this.#sessions.set('', this.browser);
+    let rest: Buffer[] = [];
+    read.on('data', (chunk: Buffer) => {
+      let start = 0;
+      for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
+        const part = chunk.subarray(start, end);
+        const text = rest.length ? Buffer.concat([...rest, part]).toString('utf8') : part.toString('utf8');
+        rest = [];
+        start = end + 1;
+        this.#receive(text);
+      }
+      if (start < chunk.length) rest.push(chunk.subarray(start));
+    });
+    const lost = () => this.close(new ProtocolError('The connection to Chromium is closed'));
+    read.on('close', lost);
+    read.on('error', lost);
+    write.on('error', lost);
+  }
+
+  /** The session object of an attached target, the same one at each call. */
+  session(id: string): Session {
+    let session = this.#sessions.get(id);
+    if (!session) {
+      session = new Session(this, id);
+      this.#sessions.set(id, session);
+    }
+    return session;
+  }
+
+  send(session: string, method: string, params?: object): Promise<unknown> {
+    const error = new ProtocolError(method);
+    return new Promise((resolve, reject) => {
+      if (this.#closed) {
+        error.message = this.#closed.message;
+        reject(error);
+        return;
+      }
+      const id = ++this.#lastId;
+      this.#pending.set(id, { session, resolve, reject, error });
+      const message = session ? { id, method, params, sessionId: session } : { id, method, params };
+      this.#write.write(`${JSON.stringify(message)}\0`);
+    });
+  }
+
+  /** Fails what still waits on a session, because its page has crashed or gone. */
+  failPending(session: string, reason: string): void {
+    for (const [id, command] of this.#pending) {
+      if (command.session !== session) continue;
+      this.#pending.delete(id);
+      command.error.message = reason;
+      command.reject(command.error);
+    }
+  }
+
+  forget(session: string): void {
+    this.failPending(session, 'target closed while handling command');
+    this.#sessions.get(session)?.end();
+    this.#sessions.delete(session);
+  }
+
+  close(reason: Error): void {
+    if (this.#closed) return;
+    this.#closed = reason;
+    for (const id of [...this.#sessions.keys()]) this.forget(id);
+    this.#write.destroy();
+    this.#onClose(reason);
+  }
+
+  #receive(text: string): void {
+    const message = JSON.parse(text) as Message;
+    if (message.id !== undefined) {
+      const command = this.#pending.get(message.id);
+      if (!command) return;
+      this.#pending.delete(message.id);
+      if (message.error) {
+        command.error.message = message.error.message;
+        command.reject(command.error);
+      } else {
+        command.resolve(message.result);
+      }
+      return;
+    }
+    const session = this.#sessions.get(message.sessionId ?? '');
+    if (session && message.method) session.deliver(message.method, message.params);
+    if (message.method === 'Target.detachedFromTarget') {
+      this.forget((message.params as { sessionId: string }).sessionId);
+    }
+  }
+}
+
+type Handler = (params: never) => void;
+
+/** One protocol session: the browser itself, a page, or a frame inside one. */
+export class Session {
+  readonly id: string;
+  readonly #connection: Connection;
+  readonly #handlers = new Map<string, Set<Handler>>();
+  readonly #taps = new Set<(method: string, params: unknown) => void>();
+  readonly #endings = new Set<() => void>();
+  #ended = false;
+
+  constructor(connection: Connection, id: string) {
+    this.#connection = connection;
+    this.id = id;
+  }
+
+  get ended(): boolean {
+    return this.#ended;
+  }
+
+  send<M extends Method>(method: M, ...params: Params<M>): Promise<Result<M>> {
+    return this.sendAny(method, params[0] as object | undefined) as Promise<Result<M>>;
+  }
+
+  sendAny(method: string, params?: object): Promise<unknown> {
+    if (this.#ended) return Promise.reject(new ProtocolError('target closed while handling command'));
+    return this.#connection.send(this.id, method, params);
+  }
+
+  /** Sends a command whose failure can only mean that the target has gone, which others report. */
+  post<M extends Method>(method: M, ...params: Params<M>): void {
+    this.send(method, ...params).catch(() => {});
+  }
+
+  on<E extends EventName>(event: E, handler: (params: EventParams<E>) => void): void {
+    let handlers = this.#handlers.get(event);
+    if (!handlers) {
+      handlers = new Set();
+      this.#handlers.set(event, handlers);
+    }
+    handlers.add(handler as Handler);
+  }
+
+  off<E extends EventName>(event: E, handler: (params: EventParams<E>) => void): void {
+    this.#handlers.get(event)?.delete(handler as Handler);
+  }
+
+  /** Sees every event of the session. */
+  tap(handler: (method: string, params: unknown) => void): void {
+    this.#taps.add(handler);
+  }
+
+  onEnd(handler: () => void): void {
+    this.#endings.add(handler);
+  }
+
+  failPending(reason: string): void {
+    this.#connection.failPending(this.id, reason);
+  }
+
+  deliver(method: string, params: unknown): void {
+    for (const handler of this.#handlers.get(method) ?? []) handler(params as never);
+    for (const handler of this.#taps) handler(method, params);
+  }
+
+  end(): void {
+    if (this.#ended) return;
+    this.#ended = true;
+    for (const handler of this.#endings) handler();
+    this.#handlers.clear();
+    this.#taps.clear();
+  }
+}

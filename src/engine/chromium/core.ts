@@ -1,0 +1,123 @@
+import type { Protocol } from 'devtools-protocol';
+import type { NativeImage, TestSettings } from '../contract.js';
+import { type Chromium, findChromium, startChromium } from './browser-process.js';
+import type { Connection } from './connection.js';
+import { Host } from './host.js';
+import { type HostServer, startHostServer } from './host-server.js';
+import type { Ipc } from './ipc.js';
+import type { Page } from './page.js';
+import type { Partition } from './partition.js';
+import { isViewTarget, Popups } from './popups.js';
+import { childProcesses } from './process-memory.js';
+import { Requests } from './requests.js';
+
+export interface CoreOptions {
+  userData: string;
+  headless: boolean;
+  switches: readonly string[];
+  crashDumps: string | undefined;
+  settings: TestSettings;
+  ipc: Ipc;
+  partition(name: string): Partition;
+  image(bytes: Uint8Array): NativeImage;
+}
+
+/** What the engine's parts share once Chromium runs. */
+export class Core {
+  readonly connection: Connection;
+  readonly host: Host;
+  readonly requests: Requests;
+  readonly popups: Popups;
+  readonly userAgent: string;
+  readonly options: CoreOptions;
+  readonly chromium: Chromium;
+  /** Living pages, by their target. */
+  readonly pages = new Map<string, Page>();
+  focused: Page | null = null;
+  /** Where the last context menu was asked for, in the window. */
+  pointer = { x: 0, y: 0 };
+  readonly #frames = new Map<number, (targetId: string) => void>();
+  readonly #server: HostServer;
+  #lastId = 0;
+
+  private constructor(options: CoreOptions, chromium: Chromium, host: Host, server: HostServer, userAgent: string) {
+    this.options = options;
+    this.chromium = chromium;
+    this.connection = chromium.connection;
+    this.host = host;
+    this.#server = server;
+    this.userAgent = userAgent;
+    this.requests = new Requests(this.connection);
+    this.popups = new Popups(this);
+    this.#follow();
+  }
+
+  static async start(options: CoreOptions): Promise<Core> {
+    const program = findChromium(process.env);
+    const server = await startHostServer();
+    try {
+      const chromium = await startChromium(program, { ...options, hostPort: server.port });
+      const [host, { userAgent }] = await Promise.all([
+        Host.open(chromium.connection),
+        chromium.connection.browser.send('Browser.getVersion'),
+      ]);
+      return new Core(options, chromium, host, server, userAgent);
+    } catch (error) {
+      server.close();
+      throw error;
+    }
+  }
+
+  nextId(): number {
+    this.#lastId += 1;
+    return this.#lastId;
+  }
+
+  focusMoved(page: Page | null): void {
+    if (this.focused === page) return;
+    const before = this.focused;
+    this.focused = page;
+    before?.focusChanged(false);
+    page?.focusChanged(true);
+  }
+
+  /** Calls back with the target of a new frame. */
+  onFrameTarget(view: number, use: (targetId: string) => void): void {
+    this.#frames.set(view, use);
+  }
+
+  processes(): { pid: number; type: string }[] {
+    return [{ pid: process.pid, type: 'Browser' }, ...childProcesses(this.chromium.process.pid!)];
+  }
+
+  async stop(): Promise<void> {
+    this.#server.close();
+    this.connection.browser.post('Browser.close');
+    // Chromium ends by itself when its pipe closes; this is for one that hangs.
+    const timer = setTimeout(() => this.chromium.process.kill('SIGKILL'), 3000);
+    await this.chromium.ended;
+    clearTimeout(timer);
+  }
+
+  #follow(): void {
+    const { browser } = this.connection;
+    browser.on('Target.targetCreated', ({ targetInfo }) => {
+      this.#seen(targetInfo);
+      this.popups.targetCreated(targetInfo);
+    });
+    browser.on('Target.targetInfoChanged', ({ targetInfo }) => this.#seen(targetInfo));
+    browser.on('Target.targetDestroyed', ({ targetId }) => this.pages.get(targetId)?.destroy());
+    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      this.pages.get(targetId)?.processGone(status, errorCode);
+    });
+    browser.post('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'webview' }, { type: 'other' }] });
+    this.requests.start().catch(() => {});
+  }
+
+  #seen(info: Protocol.Target.TargetInfo): void {
+    if (!isViewTarget(info)) return;
+    const view = Number(info.url.slice('about:blank#v'.length));
+    this.#frames.get(view)?.(info.targetId);
+    this.#frames.delete(view);
+  }
+}

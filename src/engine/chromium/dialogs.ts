@@ -1,0 +1,62 @@
+import { homedir } from 'node:os';
+import { resolve } from 'node:path';
+import type { BrowserWindow, Dialogs, EngineTest, FileDialogOptions, MessageBoxOptions } from '../contract.js';
+import type { Core } from './core.js';
+import { drawBox } from './overlay.page.js';
+
+type Answer = Parameters<EngineTest['answerDialogs']>[0];
+type OpenResult = { canceled: boolean; filePaths: string[] };
+
+/** Dialogs stand in the window itself, above every page, so that no page can answer or cover them. */
+export function createDialogs(parts: { core(): Core }): { dialog: Dialogs; answerWith: EngineTest['answerDialogs'] } {
+  let answer: Answer = null;
+
+  const paths = async (kind: 'open' | 'save', options: FileDialogOptions): Promise<string[] | null> => {
+    const given = answer?.({ kind, options });
+    if (given) return given.filePaths ?? null;
+    const many = options.properties?.includes('multiSelections');
+    const { response, entry } = await parts.core().host.draw(drawBox, {
+      message: options.title ?? (kind === 'save' ? 'Save as' : 'Open'),
+      detail: many ? 'Absolute paths, separated by a semicolon' : '',
+      buttons: ['Cancel', options.buttonLabel ?? (kind === 'save' ? 'Save' : 'Open')],
+      defaultId: 1,
+      cancelId: 0,
+      entry: options.defaultPath ?? homedir(),
+    });
+    const entered = (many ? entry.split(';') : [entry]).map((path) => path.trim()).filter(Boolean);
+    return response === 1 && entered.length ? entered.map((path) => resolve(homedir(), path)) : null;
+  };
+  const optionsOf = (...args: [FileDialogOptions] | [BrowserWindow, FileDialogOptions]): FileDialogOptions =>
+    args.length === 1 ? args[0] : args[1];
+
+  const dialog: Dialogs = {
+    async showOpenDialog(...args: [FileDialogOptions] | [BrowserWindow, FileDialogOptions]): Promise<OpenResult> {
+      const filePaths = await paths('open', optionsOf(...args));
+      return { canceled: !filePaths, filePaths: filePaths ?? [] };
+    },
+    async showSaveDialog(...args: [FileDialogOptions] | [BrowserWindow, FileDialogOptions]) {
+      const chosen = await paths('save', optionsOf(...args));
+      return chosen ? { canceled: false, filePath: chosen[0]! } : { canceled: true };
+    },
+    async showMessageBox(_window, options: MessageBoxOptions) {
+      const given = answer?.({ kind: 'message', options });
+      if (given) return { response: given.response ?? options.cancelId ?? 0 };
+      const buttons = options.buttons?.length ? options.buttons : ['OK'];
+      const { response } = await parts.core().host.draw(drawBox, {
+        message: options.message,
+        detail: options.detail ?? '',
+        buttons,
+        defaultId: options.defaultId ?? 0,
+        cancelId: options.cancelId ?? 0,
+        entry: null,
+      });
+      return { response };
+    },
+  };
+  return {
+    dialog,
+    answerWith: (newAnswer) => {
+      answer = newAnswer;
+    },
+  };
+}

@@ -1,0 +1,92 @@
+import { createServer, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { deflateSync } from 'node:zlib';
+
+/** Features that a view may use once a permission handler grants them. */
+const VIEW_FEATURES = ['geolocation', 'microphone', 'camera', 'fullscreen', 'clipboard-read', 'clipboard-write'];
+
+const MANIFEST = JSON.stringify({
+  name: 'Quor',
+  version: '1.0.0',
+  id: '/',
+  start_url: '/',
+  scope: '/',
+  display: 'standalone',
+  isolated_storage: true,
+  permissions_policy: Object.fromEntries(
+    ['cross-origin-isolated', 'controlled-frame', ...VIEW_FEATURES].map((feature) => [feature, ['self']]),
+  ),
+  icons: [{ src: '/icon.png', sizes: '512x512', type: 'image/png' }],
+});
+
+/** The page that holds every native view as a frame. Its script is put in over the protocol. */
+const HOST_PAGE = `<!doctype html><meta charset="utf-8"><title>Quor</title><link rel="manifest" href="/.well-known/manifest.webmanifest">
+<style>html,body{margin:0;height:100%;overflow:hidden;background:#fff}controlledframe{position:absolute;border:0;margin:0}</style><body></body>`;
+
+const HEADERS = {
+  'Cross-Origin-Opener-Policy': 'same-origin',
+  'Cross-Origin-Embedder-Policy': 'require-corp',
+  'Cross-Origin-Resource-Policy': 'same-origin',
+  'Content-Security-Policy':
+    "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; frame-src 'self' https: http: blob: data:; connect-src 'self'; require-trusted-types-for 'script'; object-src 'none'; base-uri 'none'",
+};
+
+/** A plain square of the size that an installable app must bring. */
+function icon(size: number): Buffer {
+  const chunk = (type: string, data: Buffer) => {
+    const body = Buffer.concat([Buffer.from(type, 'latin1'), data]);
+    const out = Buffer.alloc(body.length + 8);
+    out.writeUInt32BE(data.length, 0);
+    body.copy(out, 4);
+    out.writeUInt32BE(crc32(body), body.length + 4);
+    return out;
+  };
+  const header = Buffer.alloc(13);
+  header.writeUInt32BE(size, 0);
+  header.writeUInt32BE(size, 4);
+  header[8] = 1;
+  return Buffer.concat([
+    Buffer.from('89504e470d0a1a0a', 'hex'),
+    chunk('IHDR', header),
+    chunk('IDAT', deflateSync(Buffer.alloc((size / 8 + 1) * size))),
+    chunk('IEND', Buffer.alloc(0)),
+  ]);
+}
+
+function crc32(bytes: Buffer): number {
+  let crc = ~0;
+  for (const byte of bytes) {
+    crc ^= byte;
+    for (let bit = 0; bit < 8; bit++) crc = (crc >>> 1) ^ (0xedb88320 & -(crc & 1));
+  }
+  return ~crc >>> 0;
+}
+
+export interface HostServer {
+  port: number;
+  close(): void;
+}
+
+/** Serves the host page to the engine's own Chromium. It gives away nothing, so it needs no login. */
+export async function startHostServer(): Promise<HostServer> {
+  const answer = (response: ServerResponse, type: string, body: string | Buffer) =>
+    response.writeHead(200, { ...HEADERS, 'Content-Type': type }).end(body);
+  const server: Server = createServer((request, response) => {
+    if (request.url === '/') answer(response, 'text/html', HOST_PAGE);
+    else if (request.url === '/.well-known/manifest.webmanifest') {
+      answer(response, 'application/manifest+json', MANIFEST);
+    } else if (request.url === '/icon.png') answer(response, 'image/png', icon(512));
+    else response.writeHead(404, HEADERS).end('Not found');
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', resolve);
+  });
+  return {
+    port: (server.address() as AddressInfo).port,
+    close: () => {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

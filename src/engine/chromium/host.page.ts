@@ -1,0 +1,161 @@
+/** What the shell asks of the page that holds all views. Numbers name views and popups. */
+export type HostOrder =
+  | { order: 'create'; view: number; partition: string; style: FrameStyle }
+  /** Gives the page of a held popup a frame of its own. */
+  | { order: 'adopt'; view: number; partition: string; style: FrameStyle; popup: number }
+  | { order: 'refuse'; popup: number }
+  | { order: 'style'; view: number; style: FrameStyle }
+  | { order: 'remove'; view: number }
+  | { order: 'call'; view: number; method: FrameMethod; args: unknown[] }
+  | { order: 'title'; title: string };
+
+export type FrameMethod = 'reload' | 'stop' | 'setZoom' | 'setAudioMuted' | 'focus' | 'setUserAgentOverride';
+export type FrameStyle = Partial<
+  Record<'left' | 'top' | 'width' | 'height' | 'zIndex' | 'display' | 'clipPath', string>
+>;
+
+/** What the host page tells of its frames. */
+export type HostReport =
+  | { report: 'close' | 'unresponsive' | 'responsive' | 'contentload' | 'loadstop'; view: number }
+  | { report: 'exit'; view: number; reason: string }
+  | { report: 'loadstart' | 'loadredirect' | 'loadcommit'; view: number; url: string; isTopLevel: boolean }
+  | { report: 'loadabort'; view: number; url: string; isTopLevel: boolean; code: number; reason: string }
+  | { report: 'permission'; view: number; request: number; permission: string; url: string }
+  | { report: 'popup'; view: number; popup: number; url: string; name: string; disposition: string }
+  | { report: 'size'; width: number; height: number };
+
+interface ControlledFrame extends HTMLElement {
+  partition: string;
+  src: string;
+  addContentScripts(scripts: object[]): Promise<void>;
+  clearData(options: object, types: object): Promise<void>;
+}
+
+/**
+ * Runs in the host page. Frames are never moved or re-inserted: Chromium destroys the page of a frame that leaves the
+ * document. Their order is their z-index alone.
+ */
+export function hostPage(binding: string, name: string) {
+  const send = (globalThis as unknown as Record<string, (report: string) => void>)[binding]!;
+  const frames = new Map<number, ControlledFrame>();
+  const popups = new Map<number, { attach(frame: Element): void; discard(): void }>();
+  const permissions = new Map<number, { allow(): void; deny(): void }>();
+  let lastHeld = 0;
+  const tell = (report: HostReport) => send(JSON.stringify(report));
+
+  const listen = (view: number, frame: ControlledFrame) => {
+    for (const report of ['close', 'unresponsive', 'responsive', 'contentload', 'loadstop'] as const) {
+      frame.addEventListener(report, () => tell({ report, view }));
+    }
+    frame.addEventListener('exit', (event) => {
+      tell({ report: 'exit', view, reason: (event as Event & { reason: string }).reason });
+    });
+    for (const report of ['loadstart', 'loadredirect', 'loadcommit'] as const) {
+      frame.addEventListener(report, (event) => {
+        const { url, newUrl, isTopLevel } = event as Event & { url: string; newUrl?: string; isTopLevel: boolean };
+        tell({ report, view, url: newUrl ?? url, isTopLevel });
+      });
+    }
+    frame.addEventListener('loadabort', (event) => {
+      const { url, isTopLevel, code, reason } = event as Event & {
+        url: string;
+        isTopLevel: boolean;
+        code: number;
+        reason: string;
+      };
+      tell({ report: 'loadabort', view, url, isTopLevel, code, reason });
+    });
+    frame.addEventListener('permissionrequest', (event) => {
+      const { permission, request } = event as Event & {
+        permission: string;
+        request: { allow(): void; deny(): void; url?: string };
+      };
+      event.preventDefault();
+      lastHeld += 1;
+      permissions.set(lastHeld, request);
+      tell({ report: 'permission', view, request: lastHeld, permission, url: request.url ?? '' });
+    });
+    frame.addEventListener('newwindow', (event) => {
+      const popup = event as Event & {
+        targetUrl: string;
+        name: string;
+        windowOpenDisposition: string;
+        window: { attach(frame: Element): void; discard(): void };
+      };
+      event.preventDefault();
+      lastHeld += 1;
+      popups.set(lastHeld, popup.window);
+      tell({
+        report: 'popup',
+        view,
+        popup: lastHeld,
+        url: popup.targetUrl,
+        name: popup.name,
+        disposition: popup.windowOpenDisposition,
+      });
+    });
+  };
+
+  const make = (view: number, partition: string, style: FrameStyle) => {
+    const frame = document.createElement('controlledframe') as ControlledFrame;
+    frame.partition = partition;
+    Object.assign(frame.style, style);
+    frames.set(view, frame);
+    listen(view, frame);
+    return frame;
+  };
+
+  const carryOut = (order: HostOrder) => {
+    if (order.order === 'create') {
+      const frame = make(order.view, order.partition, order.style);
+      // The fragment shows which new target belongs to this frame.
+      frame.src = `about:blank#v${order.view}`;
+      document.documentElement.append(frame);
+    } else if (order.order === 'adopt') {
+      const frame = make(order.view, order.partition, order.style);
+      document.documentElement.append(frame);
+      popups.get(order.popup)?.attach(frame);
+      popups.delete(order.popup);
+    } else if (order.order === 'refuse') {
+      popups.get(order.popup)?.discard();
+      popups.delete(order.popup);
+    } else if (order.order === 'title') {
+      document.title = order.title;
+    } else {
+      const frame = frames.get(order.view);
+      if (!frame) return;
+      if (order.order === 'style') Object.assign(frame.style, order.style);
+      else if (order.order === 'remove') {
+        frames.delete(order.view);
+        frame.remove();
+      } else {
+        (frame as unknown as Record<string, (...args: unknown[]) => unknown>)[order.method]!(...order.args);
+      }
+    }
+  };
+
+  addEventListener('resize', () => tell({ report: 'size', width: innerWidth, height: innerHeight }));
+
+  const members = {
+    carryOut: (orders: HostOrder[]) => {
+      for (const order of orders) carryOut(order);
+    },
+    answerPermission: (request: number, granted: boolean) => {
+      const held = permissions.get(request);
+      permissions.delete(request);
+      if (granted) held?.allow();
+      else held?.deny();
+    },
+    size: () => ({ width: innerWidth, height: innerHeight }),
+    /** Scripts must be in place before a popup's first document, which is held meanwhile. */
+    addScript: (view: number, name: string, code: string) =>
+      frames
+        .get(view)
+        ?.addContentScripts([
+          { name, urlPatterns: ['http://*/*', 'https://*/*'], js: { code }, runAt: 'document-start', allFrames: true },
+        ]),
+    clearData: (view: number, types: object) => frames.get(view)?.clearData({ since: 0 }, types),
+  };
+  Object.assign(globalThis, { [name]: members });
+  return members;
+}

@@ -1,0 +1,162 @@
+import type { Protocol } from 'devtools-protocol';
+import type { Rectangle } from '../contract.js';
+import type { Connection, Session } from './connection.js';
+import { type FrameStyle, type HostOrder, type HostReport, hostPage } from './host.page.js';
+import { callText } from './page-script.js';
+
+/** Fixed, so that an installed profile finds the same app again: 32 bytes of the kind for apps under development. */
+const APP_ID = 'isolated-app://pdbvoymds75yb7dqkgtjwut7kw4kymyoft7hqtv6zk7xppr34r6qaaac/';
+const OFF_SCREEN = -4000;
+const BINDING = 'quorHostReport';
+const HOST = 'quorHost';
+
+type HostMembers = ReturnType<typeof hostPage>;
+
+export interface FrameOwner {
+  report(report: HostReport): void;
+}
+
+/** One top-level window of Chromium: a page of the engine's own that holds views as frames. */
+export class Host {
+  readonly session: Session;
+  readonly targetId: string;
+  /** The user wants to close the window, which stays until the shell has agreed. */
+  onClose: () => void = () => {};
+  onSize: (width: number, height: number) => void = () => {};
+  #window: { id: number; extra: { width: number; height: number } } | null = null;
+  #orders: HostOrder[] = [];
+  readonly #owners = new Map<number, FrameOwner>();
+
+  readonly #connection: Connection;
+
+  private constructor(connection: Connection, session: Session, targetId: string) {
+    this.#connection = connection;
+    this.session = session;
+    this.targetId = targetId;
+  }
+
+  static async open(connection: Connection): Promise<Host> {
+    const { browser } = connection;
+    const known = new Set((await appTargets(connection)).map((target) => target.targetId));
+    await browser.send('PWA.launch', { manifestId: APP_ID }).catch(async () => {
+      // A fresh profile does not know the app yet.
+      await browser.send('PWA.install', { manifestId: APP_ID, installUrlOrBundleUrl: 'http://shell.localhost/' });
+      await browser.send('PWA.launch', { manifestId: APP_ID });
+    });
+    const target = (await appTargets(connection)).find(({ targetId }) => !known.has(targetId));
+    if (!target) throw new Error('Chromium opened no window');
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: target.targetId, flatten: true });
+    const host = new Host(connection, connection.session(sessionId), target.targetId);
+    await host.#prepare();
+    return host;
+  }
+
+  async #prepare(): Promise<void> {
+    const { session } = this;
+    const loaded = new Promise<void>((resolve) => {
+      session.on('Runtime.executionContextCreated', ({ context }) => {
+        if (context.origin.startsWith('isolated-app:') && context.auxData?.frameId === this.targetId) resolve();
+      });
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === BINDING) this.#receive(JSON.parse(payload) as HostReport);
+    });
+    session.post('Runtime.addBinding', { name: BINDING });
+    session.post('Page.enable');
+    await session.send('Runtime.enable');
+    await loaded;
+    await this.#evaluate(`void ${callText(hostPage, BINDING, HOST)}`);
+    const [{ windowId, bounds }, size] = await Promise.all([
+      this.#connection.browser.send('Browser.getWindowForTarget', { targetId: this.targetId }),
+      this.ask('size') as Promise<{ width: number; height: number }>,
+    ]);
+    // What Chromium's own title bar and borders take.
+    const extra = { width: (bounds.width ?? 0) - size.width, height: (bounds.height ?? 0) - size.height };
+    this.#window = { id: windowId, extra };
+  }
+
+  order(order: HostOrder): void {
+    this.#orders.push(order);
+    // Whatever one turn of the shell orders is carried out, and painted, together.
+    if (this.#orders.length === 1) queueMicrotask(() => this.#flush());
+  }
+
+  /** A frame without a page of its own yet; its target shows up under the address `about:blank#v<view>`. */
+  createFrame(view: number, partition: string, style: FrameStyle, owner: FrameOwner): void {
+    this.#owners.set(view, owner);
+    this.order({ order: 'create', view, partition, style });
+  }
+
+  adoptPopup(view: number, partition: string, style: FrameStyle, popup: number, owner: FrameOwner): void {
+    this.#owners.set(view, owner);
+    this.order({ order: 'adopt', view, partition, style, popup });
+  }
+
+  removeFrame(view: number): void {
+    this.#owners.delete(view);
+    this.order({ order: 'remove', view });
+  }
+
+  /** Draws above all views and answers what the user chose. */
+  draw<Args extends unknown[], Answer>(script: (...args: Args) => Promise<Answer>, ...args: Args): Promise<Answer> {
+    return this.#evaluate(callText(script, ...args)) as Promise<Answer>;
+  }
+
+  /** Calls one of the host page's members after all that was ordered before. */
+  async ask<Name extends keyof HostMembers>(name: Name, ...args: Parameters<HostMembers[Name]>): Promise<unknown> {
+    this.#flush();
+    return this.#evaluate(`${HOST}.${name}(...${JSON.stringify(args)})`);
+  }
+
+  /**
+   * Sizes are those of the content. A hidden window stands off the screen instead of being minimised: its pages would
+   * stop painting, and pictures of them would never come.
+   */
+  setWindow(bounds: Rectangle, visible: boolean, fullScreen: boolean): void {
+    if (!this.#window) return;
+    const { id: windowId, extra } = this.#window;
+    const post = (bounds: Protocol.Browser.Bounds) =>
+      this.#connection.browser.post('Browser.setWindowBounds', { windowId, bounds });
+    if (visible && fullScreen) {
+      post({ windowState: 'fullscreen' });
+      return;
+    }
+    post({ windowState: 'normal' });
+    post({
+      left: visible ? bounds.x : OFF_SCREEN,
+      top: bounds.y,
+      width: bounds.width + extra.width,
+      height: bounds.height + extra.height,
+    });
+  }
+
+  #flush(): void {
+    if (!this.#orders.length) return;
+    const orders = JSON.stringify(this.#orders);
+    this.#orders = [];
+    this.#evaluate(`${HOST}.carryOut(${orders})`).catch(() => {
+      // The window has gone, and its views with it; each page reports that itself.
+    });
+  }
+
+  async #evaluate(expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  #receive(report: HostReport): void {
+    if (report.report === 'size') this.onSize(report.width, report.height);
+    else this.#owners.get(report.view)?.report(report);
+  }
+}
+
+async function appTargets(connection: Connection) {
+  const { targetInfos } = await connection.browser.send('Target.getTargets', { filter: [{}] });
+  // A window's page turns from "page" to "app" while it loads.
+  return targetInfos.filter(({ type, url }) => (type === 'app' || type === 'page') && url.startsWith(APP_ID));
+}

@@ -1,0 +1,564 @@
+import type { Protocol } from 'devtools-protocol';
+import type {
+  LoadOptions,
+  NativeImage,
+  NavigationHistory,
+  ProcessGoneReason,
+  Rectangle,
+  WebContents,
+  WebContentsEvents,
+  WebFrame,
+  WebPreferences,
+  WindowOpenHandler,
+} from '../contract.js';
+import { FILES_HOST, toOuter } from './addresses.js';
+import { translateCommand, translateMessage } from './commands.js';
+import type { Session } from './connection.js';
+import type { Core } from './core.js';
+import { PageDebugger } from './debugger.js';
+import { createCancellableEvent, createEvent, TypedEmitter } from './emitter.js';
+import type { HostReport } from './host.page.js';
+import { PageBridge } from './ipc.js';
+import { Navigation } from './navigation.js';
+import { callText } from './page-script.js';
+import type { Partition } from './partition.js';
+import type { RequestingPage } from './requests.js';
+import { Surface } from './surface.js';
+import { pageWorld, type WorldReport } from './world.page.js';
+
+const WORLD = 'quor-engine';
+const WORLD_BINDING = 'quorReport';
+/** Each level makes a page a fifth larger. */
+const ZOOM_STEP = 1.2;
+
+const GONE_REASONS: Record<string, ProcessGoneReason> = {
+  crashed: 'crashed',
+  oom: 'oom',
+  killed: 'killed',
+  'abnormal-exit': 'abnormal-exit',
+  'normal-exit': 'clean-exit',
+  'launch-failed': 'launch-failed',
+  'integrity-failure': 'integrity-failure',
+};
+
+export class Page extends TypedEmitter<WebContentsEvents> implements WebContents, RequestingPage {
+  readonly id: number;
+  readonly partition: Partition;
+  readonly debugger: PageDebugger;
+  readonly surface = new Surface();
+  readonly mainFrame: WebFrame;
+  readonly navigationHistory: NavigationHistory;
+  readonly isTrusted: boolean;
+  readonly navigation: Navigation;
+  openHandler: WindowOpenHandler | null = null;
+  targetId = '';
+  readonly #core: Core;
+  readonly #bridge: PageBridge | null;
+  readonly #disableDialogs: boolean;
+  /** The engine's own session on the page; commands queue until it exists. */
+  #session: Session | null = null;
+  #queue: ((session: Session) => void)[] = [];
+  #whenTarget: ((targetId: string) => void)[] = [];
+  #destroyed = false;
+  #crashed = false;
+  #load: { url: string; options: LoadOptions } | null = null;
+  #zoom = 1;
+  #userAgent: string;
+  #devTools = false;
+
+  constructor(core: Core, preferences: WebPreferences, popup?: { number: number; targetId: string; url: string }) {
+    super();
+    this.#core = core;
+    this.id = core.nextId();
+    this.partition =
+      (preferences.session as Partition | undefined) ?? core.options.partition(preferences.partition ?? '');
+    this.#userAgent = core.userAgent;
+    this.#disableDialogs = preferences.disableDialogs ?? false;
+    this.isTrusted = preferences.preload !== undefined;
+    this.surface.throttled = preferences.backgroundThrottling ?? true;
+    const page = this;
+    this.mainFrame = {
+      get url() {
+        return page.getURL();
+      },
+    };
+    this.navigation = new Navigation({
+      events: this,
+      run: (command) => this.run(command),
+      prepareRequest: (url, options) => {
+        this.#load = { url, options };
+      },
+    });
+    this.navigationHistory = {
+      canGoBack: () => this.navigation.history.currentIndex > 0,
+      canGoForward: () => this.navigation.history.currentIndex < this.navigation.history.entries.length - 1,
+      goBack: () => this.#goTo(-1),
+      goForward: () => this.#goTo(1),
+    };
+    this.#bridge = preferences.preload
+      ? new PageBridge(
+          core.options.ipc,
+          { contents: this, frame: this.mainFrame, frameId: () => this.targetId, isGone: () => this.#isGone },
+          preferences.preload,
+        )
+      : null;
+    this.debugger = new PageDebugger(core.connection, {
+      whenTarget: (use) => this.whenTarget(use),
+      showsFiles: () => this.getURL().startsWith('file:'),
+      isDestroyed: () => this.#destroyed,
+      isCrashed: () => this.#crashed,
+      isTaken: () => core.options.settings.debuggerTaken,
+      translate: (method, params, session) => translateCommand(this, core, method, params, session),
+      filter: (method, params) => translateMessage(this, core, method, params),
+    });
+    const owner = { report: (report: HostReport) => this.#hear(report) };
+    if (popup) {
+      this.navigation.beginAsPopup(popup.url);
+      core.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup.number, owner);
+      this.#attach(popup.targetId);
+    } else {
+      core.onFrameTarget(this.id, (targetId) => this.#attach(targetId));
+      core.host.createFrame(this.id, this.partition.name, this.surface.style, owner);
+    }
+  }
+
+  get session(): Partition {
+    return this.partition;
+  }
+
+  get #isGone(): boolean {
+    return this.#destroyed || this.#crashed;
+  }
+
+  /** Runs a command on the page's own session, once it exists, in the order given. */
+  run(command: (session: Session) => void): void {
+    if (this.#session) command(this.#session);
+    else if (!this.#destroyed) this.#queue.push(command);
+  }
+
+  ask<T>(command: (session: Session) => Promise<T>): Promise<T> {
+    if (this.#destroyed) return Promise.reject(new Error('The page is destroyed'));
+    if (this.#session) return command(this.#session);
+    return new Promise((resolve, reject) => {
+      this.#queue.push((session) => command(session).then(resolve, reject));
+    });
+  }
+
+  whenTarget(use: (targetId: string) => void): void {
+    if (this.targetId) use(this.targetId);
+    else this.#whenTarget.push(use);
+  }
+
+  #attach(targetId: string): void {
+    if (this.#destroyed) return;
+    this.targetId = targetId;
+    this.#core.pages.set(targetId, this);
+    this.#core.requests.addPage(this);
+    for (const use of this.#whenTarget.splice(0)) use(targetId);
+    const { connection } = this.#core;
+    connection.browser.send('Target.attachToTarget', { targetId, flatten: true }).then(
+      ({ sessionId }) => {
+        if (this.#destroyed) return;
+        const session = connection.session(sessionId);
+        this.navigation.listen(session, targetId);
+        this.#prepare(session);
+        this.#session = session;
+        for (const command of this.#queue.splice(0)) command(session);
+      },
+      () => this.destroy(),
+    );
+  }
+
+  #prepare(session: Session): void {
+    session.on('Inspector.targetCrashed', () => this.#sessionCrashed(session));
+    session.on('Page.windowOpen', (event) => this.#core.popups.opened(this, event));
+    session.on('Page.javascriptDialogOpening', (event) => this.#dialogOpened(session, event));
+    session.on('Runtime.consoleAPICalled', (event) => this.#console(event));
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      const message = exceptionDetails.exception?.description ?? exceptionDetails.text;
+      this.#emitConsole(message, 'error', exceptionDetails.url ?? '', exceptionDetails.lineNumber);
+    });
+    session.post('Page.enable');
+    session.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    this.partition.protocol.install(session);
+    this.#bridge?.install(session);
+    this.#enterWorld(session);
+    session.post('Runtime.enable');
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const child = this.#core.connection.session(sessionId);
+      child.post('Page.enable');
+      this.#enterWorld(child);
+      child.post('Runtime.enable');
+    });
+    session.post('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    });
+  }
+
+  /** Puts the engine's own world into every frame that the session reaches. */
+  #enterWorld(session: Session): void {
+    session.on('Page.frameAttached', ({ frameId }) => this.#core.requests.addFrame(frameId, this));
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') this.#core.requests.removeFrame(frameId);
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === WORLD_BINDING) this.#hearWorld(JSON.parse(payload) as WorldReport, session, executionContextId);
+    });
+    session.post('Runtime.addBinding', { name: WORLD_BINDING, executionContextName: WORLD });
+    session.post('Page.addScriptToEvaluateOnNewDocument', {
+      source: callText(pageWorld, WORLD_BINDING, FILES_HOST),
+      worldName: WORLD,
+      runImmediately: true,
+    });
+  }
+
+  #hearWorld(report: WorldReport, session: Session, contextId: number): void {
+    if (report.report === 'title') this.navigation.titleChanged(report.title);
+    else if (report.report === 'icons') this.navigation.iconsChanged(report.urls.map(toOuter));
+    else if (report.report === 'menu') {
+      const { x, y } = this.surface.fills ? { x: 0, y: 0 } : this.surface.bounds;
+      this.#core.pointer = { x: x + report.facts.x * this.#zoom, y: y + report.facts.y * this.#zoom };
+      this.emit('context-menu', createEvent(), report.facts);
+    } else if (report.report === 'focus') this.#core.focusMoved(this);
+    else {
+      const event = createCancellableEvent();
+      this.emit('before-input-event', event, report.input);
+      if (event.defaultPrevented) return;
+      const { key, control, meta, alt, shift } = report.input;
+      const again = () =>
+        session.post('Input.dispatchKeyEvent', {
+          type: 'rawKeyDown',
+          key,
+          code: report.code,
+          windowsVirtualKeyCode: report.keyCode,
+          modifiers: (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0),
+        });
+      // Input takes another way into the page than scripts, so the one must have arrived before the other is sent.
+      session.send('Runtime.evaluate', { expression: 'quorLetThrough()', contextId }).then(again, () => {});
+    }
+  }
+
+  #hear(report: HostReport): void {
+    if (report.report === 'close') this.destroy();
+    else if (report.report === 'popup') this.#core.popups.requested(this, report);
+    else if (report.report === 'unresponsive' || report.report === 'responsive')
+      this.emit(report.report, createEvent());
+    else {
+      const wasFirst = this.navigation.isFirstOfPopup;
+      this.navigation.hearFrame(report);
+      if (wasFirst && !this.navigation.isFirstOfPopup) this.#catchUp();
+    }
+  }
+
+  /** A popup's first document is there before the engine's script for new documents is. */
+  #catchUp(): void {
+    this.run((session) => {
+      session
+        .send('Page.createIsolatedWorld', { frameId: this.targetId, worldName: WORLD })
+        .then(({ executionContextId: contextId }) => {
+          session.post('Runtime.evaluate', { expression: callText(pageWorld, WORLD_BINDING, FILES_HOST), contextId });
+        })
+        .catch(() => {
+          // The document has already made room for the next one, which gets the script in time.
+        });
+      session.send('Page.getFrameTree').then(
+        ({ frameTree }) => {
+          for (const { frame } of frameTree.childFrames ?? []) this.#core.requests.addFrame(frame.id, this);
+        },
+        () => {},
+      );
+    });
+  }
+
+  // Ends
+
+  #sessionCrashed(session: Session): void {
+    session.failPending('Target crashed');
+    this.debugger.crashed();
+  }
+
+  processGone(status: string, exitCode: number): void {
+    if (this.#isGone) return;
+    this.#crashed = true;
+    this.navigation.crashed();
+    const reason = GONE_REASONS[status] ?? 'crashed';
+    this.emit('render-process-gone', createEvent(), { reason, exitCode });
+  }
+
+  /** The page is gone for good; everything that waits on it fails now. */
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.#core.host.removeFrame(this.id);
+    this.#core.pages.delete(this.targetId);
+    this.#core.requests.removePage(this);
+    const session = this.#session;
+    this.#session = null;
+    this.#queue = [];
+    session?.failPending('target closed while handling command');
+    this.debugger.lose('target closed');
+    this.navigation.destroyed(new Error('The page is destroyed'));
+    if (this.#core.focused === this) this.#core.focusMoved(null);
+    this.emit('destroyed', createEvent());
+  }
+
+  close(): void {
+    this.destroy();
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed;
+  }
+
+  isCrashed(): boolean {
+    return this.#crashed;
+  }
+
+  // Navigation
+
+  getURL(): string {
+    return this.navigation.url;
+  }
+
+  currentURL(): string {
+    return this.navigation.url;
+  }
+
+  getTitle(): string {
+    return this.navigation.title;
+  }
+
+  isLoading(): boolean {
+    return this.navigation.isLoading;
+  }
+
+  isLoadingMainFrame(): boolean {
+    return this.navigation.isLoadingMainFrame;
+  }
+
+  loadURL(url: string, options: LoadOptions = {}): Promise<void> {
+    if (this.#destroyed) return Promise.reject(new Error('The page is destroyed'));
+    if (options.userAgent) this.setUserAgent(options.userAgent);
+    this.#crashed = false;
+    const done = this.navigation.load(url, options);
+    // Callers follow the page's events; the promise is theirs to use or to leave.
+    done.catch(() => {});
+    return done;
+  }
+
+  reload(): void {
+    this.#crashed = false;
+    this.navigation.expect();
+    this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'reload', args: [] }));
+  }
+
+  stop(): void {
+    this.run((session) => session.post('Page.stopLoading'));
+  }
+
+  #goTo(offset: number): void {
+    const { entries, currentIndex } = this.navigation.history;
+    const entry = entries[currentIndex + offset];
+    if (!entry) return;
+    this.navigation.expect();
+    this.run((session) => session.post('Page.navigateToHistoryEntry', { entryId: entry.id }));
+  }
+
+  canGoBack(): boolean {
+    return this.navigationHistory.canGoBack();
+  }
+
+  canGoForward(): boolean {
+    return this.navigationHistory.canGoForward();
+  }
+
+  goBack(): void {
+    this.#goTo(-1);
+  }
+
+  goForward(): void {
+    this.#goTo(1);
+  }
+
+  /** Calls back once, when a document has painted for the first time. */
+  onFirstPaint(painted: () => void): void {
+    this.run((session) => {
+      let told = false;
+      session.on('Page.lifecycleEvent', ({ frameId, name }) => {
+        if (told || name !== 'firstPaint' || frameId !== this.targetId || !this.getURL()) return;
+        told = true;
+        painted();
+      });
+      session.post('Page.setLifecycleEventsEnabled', { enabled: true });
+    });
+  }
+
+  takeRefused(url: string): boolean {
+    return this.navigation.takeRefused(url);
+  }
+
+  takeLoad(url: string): LoadOptions | undefined {
+    const load = this.#load;
+    if (!load || withoutFragment(load.url) !== withoutFragment(toOuter(url))) return undefined;
+    this.#load = null;
+    return load.options;
+  }
+
+  setWindowOpenHandler(handler: WindowOpenHandler | null): void {
+    this.openHandler = handler;
+  }
+
+  // Scripts, messages, dialogs
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    if (this.#destroyed) throw new Error('The page is destroyed');
+    await this.navigation.whenIdle();
+    const { result, exceptionDetails } = await this.ask((session) =>
+      session.send('Runtime.evaluate', {
+        expression: code,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture,
+      }),
+    );
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (this.#destroyed) throw new Error('The page is destroyed');
+    this.#bridge?.send(channel, args);
+  }
+
+  #dialogOpened(session: Session, { type }: Protocol.Page.JavascriptDialogOpeningEvent): void {
+    if (this.debugger.isAttached() && !this.#disableDialogs) return;
+    session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' });
+  }
+
+  #console({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPICalledEvent): void {
+    const level = type === 'error' || type === 'warning' || type === 'debug' ? type : 'info';
+    const message = args.map((arg) => (arg.value === undefined ? (arg.description ?? arg.type) : String(arg.value)));
+    const place = stackTrace?.callFrames[0];
+    this.#emitConsole(message.join(' '), level, place?.url ?? '', place?.lineNumber ?? 0);
+  }
+
+  #emitConsole(message: string, level: 'debug' | 'info' | 'warning' | 'error', sourceId: string, line: number): void {
+    this.emit('console-message', createEvent({ message, level, sourceId, lineNumber: line + 1 }));
+  }
+
+  // Looks
+
+  getUserAgent(): string {
+    return this.#userAgent;
+  }
+
+  setUserAgent(text: string): void {
+    this.#userAgent = text;
+    this.run((session) => session.post('Emulation.setUserAgentOverride', { userAgent: text }));
+  }
+
+  getZoomFactor(): number {
+    return this.#zoom;
+  }
+
+  setZoomFactor(factor: number): void {
+    if (!(factor > 0)) throw new Error('The zoom factor must be greater than 0');
+    this.#zoom = factor;
+    this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'setZoom', args: [factor] }));
+  }
+
+  getZoomLevel(): number {
+    return Math.log(this.#zoom) / Math.log(ZOOM_STEP);
+  }
+
+  setZoomLevel(level: number): void {
+    this.setZoomFactor(ZOOM_STEP ** level);
+  }
+
+  setBackgroundThrottling(on: boolean): void {
+    this.surface.throttled = on;
+    this.restyle();
+  }
+
+  setAudioMuted(on: boolean): void {
+    this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'setAudioMuted', args: [on] }));
+  }
+
+  /** Chromium repaints by itself whatever changed. */
+  invalidate(): void {}
+
+  restyle(): void {
+    if (!this.#destroyed) this.#core.host.order({ order: 'style', view: this.id, style: this.surface.style });
+  }
+
+  setBackgroundColor(color: string): void {
+    const [a, r, g, b] = /^#[0-9a-f]{8}$/i.test(color)
+      ? [1, 3, 5, 7].map((at) => Number.parseInt(color.slice(at, at + 2), 16))
+      : [255, ...[1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16))];
+    if ([a, r, g, b].some((part) => part === undefined || Number.isNaN(part))) return;
+    const value = { r: r!, g: g!, b: b!, a: a! / 255 };
+    this.run((session) => session.post('Emulation.setDefaultBackgroundColorOverride', { color: value }));
+  }
+
+  async clearData(types: Record<string, boolean>): Promise<void> {
+    await new Promise<void>((resolve) => this.whenTarget(() => resolve()));
+    await this.#core.host.ask('clearData', this.id, types);
+  }
+
+  async capturePage(area?: Rectangle): Promise<NativeImage> {
+    const { width, height } = this.surface.bounds;
+    if (!this.surface.fills && (width === 0 || height === 0)) {
+      return this.#core.options.image(new Uint8Array());
+    }
+    this.surface.captures += 1;
+    this.restyle();
+    try {
+      const clip = area ? { ...area, scale: 1 } : undefined;
+      const { data } = await this.ask((session) =>
+        session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true, ...(clip ? { clip } : {}) }),
+      );
+      return this.#core.options.image(Buffer.from(data, 'base64'));
+    } finally {
+      this.surface.captures -= 1;
+      this.restyle();
+    }
+  }
+
+  // Focus
+
+  focus(): void {
+    this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'focus', args: [] }));
+    this.#core.focusMoved(this);
+  }
+
+  isFocused(): boolean {
+    return this.#core.focused === this;
+  }
+
+  focusChanged(on: boolean): void {
+    if (!this.#destroyed) this.emit(on ? 'focus' : 'blur', createEvent());
+  }
+
+  // The developer tools are Chromium's own and can't be opened from here; the flag follows the calls.
+
+  openDevTools(): void {
+    this.#devTools = true;
+  }
+
+  closeDevTools(): void {
+    this.#devTools = false;
+  }
+
+  isDevToolsOpened(): boolean {
+    return this.#devTools;
+  }
+
+  replaceMisspelling(): void {}
+}
+
+function withoutFragment(url: string): string {
+  return URL.canParse(url) ? new URL(url).href.replace(/#.*$/s, '') : url;
+}

@@ -1,0 +1,49 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
+
+const PERSISTENT = 'persist:';
+
+/**
+ * Chromium names a partition's folder by a hash. A folder with the partition's own name, kept beside, tells who it
+ * belongs to: once that is removed, the storage goes at the next start.
+ */
+export class PartitionFolders {
+  readonly #userData: string;
+
+  constructor(userData: string) {
+    this.#userData = userData;
+  }
+
+  /** Null for a partition in memory. */
+  claim(name: string): string | null {
+    if (!name.startsWith(PERSISTENT)) return null;
+    const plain = name.slice(PERSISTENT.length);
+    if (plain !== basename(plain)) throw new Error(`'${plain}' can't name a partition`);
+    mkdirSync(join(this.#userData, 'Partitions', plain), { recursive: true });
+    return join(this.#appFolder() ?? join(this.#userData, 'Storage', 'ext', 'app'), folderName(plain));
+  }
+
+  /** Before Chromium starts: removes the storage of partitions that are no longer claimed. */
+  prune(): void {
+    const app = this.#appFolder();
+    if (!app) return;
+    const names = join(this.#userData, 'Partitions');
+    const claimed = new Set((existsSync(names) ? readdirSync(names) : []).map(folderName));
+    for (const folder of readdirSync(app)) {
+      if (/^[0-9A-F]{12}$/.test(folder) && !claimed.has(folder)) {
+        rmSync(join(app, folder), { recursive: true, force: true });
+      }
+    }
+  }
+
+  #appFolder(): string | null {
+    const all = join(this.#userData, 'Storage', 'ext');
+    const [app] = existsSync(all) ? readdirSync(all) : [];
+    return app ? join(all, app) : null;
+  }
+}
+
+function folderName(plain: string): string {
+  return createHash('sha256').update(plain).digest('hex').slice(0, 12).toUpperCase();
+}

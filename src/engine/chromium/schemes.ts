@@ -1,0 +1,58 @@
+import type { Protocol } from 'devtools-protocol';
+import type { CustomSchemes } from '../contract.js';
+import type { Session } from './connection.js';
+import { fileResponse } from './file-response.js';
+
+type SchemeHandler = (request: Request) => Response | Promise<Response>;
+
+/** An answer travels whole to Chromium, so a player is given this much at a time and asks for the rest. */
+const LARGEST_PART = 4 * 1024 * 1024;
+
+/** Schemes that the shell itself answers, for the pages of one partition. */
+export class Schemes implements CustomSchemes {
+  readonly #handlers = new Map<string, SchemeHandler>();
+
+  /** In this engine a scheme can do what its handler answers, without further rights. */
+  registerSchemesAsPrivileged(): void {}
+
+  handle(scheme: string, handler: SchemeHandler): void {
+    this.#handlers.set(scheme, handler);
+  }
+
+  fileResponse(path: string, headers: Headers): Promise<Response> {
+    return fileResponse(path, headers);
+  }
+
+  install(session: Session): void {
+    if (!this.#handlers.size) return;
+    session.on('Fetch.requestPaused', (event) => {
+      this.#answer(event).then(
+        (answer) => session.post('Fetch.fulfillRequest', { requestId: event.requestId, ...answer }),
+        () => session.post('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Failed' }),
+      );
+    });
+    const patterns = [...this.#handlers.keys()].map((scheme) => ({ urlPattern: `${scheme}:*` }));
+    session.post('Fetch.enable', { patterns });
+  }
+
+  async #answer({
+    request,
+  }: Protocol.Fetch.RequestPausedEvent): Promise<Omit<Protocol.Fetch.FulfillRequestRequest, 'requestId'>> {
+    const handler = this.#handlers.get(new URL(request.url).protocol.slice(0, -1));
+    if (!handler) throw new Error('No handler');
+    const headers = new Headers(request.headers);
+    const start = /^bytes=(\d+)-(\d*)$/.exec(headers.get('Range') ?? '');
+    if (start) {
+      const first = Number(start[1]);
+      const last = Math.min(start[2] ? Number(start[2]) : Number.POSITIVE_INFINITY, first + LARGEST_PART - 1);
+      headers.set('Range', `bytes=${first}-${last}`);
+    }
+    const response = await handler(new Request(request.url, { method: request.method, headers }));
+    const body = Buffer.from(await response.arrayBuffer());
+    return {
+      responseCode: response.status,
+      responseHeaders: [...response.headers].map(([name, value]) => ({ name, value })),
+      body: body.toString('base64'),
+    };
+  }
+}

@@ -1,0 +1,118 @@
+import type { ContextMenuFacts, KeyInput } from '../contract.js';
+
+/** What the engine's own world in each frame tells. */
+export type WorldReport =
+  | { report: 'focus' }
+  | { report: 'title'; title: string }
+  | { report: 'icons'; urls: string[] }
+  | { report: 'menu'; facts: ContextMenuFacts }
+  | { report: 'key'; input: KeyInput; code: string; keyCode: number };
+
+/** Runs in an isolated world of every frame, before the page's scripts, which can neither see nor stop it. */
+export function pageWorld(binding: string, filesHost: string): void {
+  const send = (globalThis as unknown as Record<string, (report: string) => void>)[binding];
+  if (!send || 'quorLetThrough' in globalThis) return;
+  const tell = (report: WorldReport) => send(JSON.stringify(report));
+
+  addEventListener('focus', () => tell({ report: 'focus' }), true);
+
+  addEventListener(
+    'contextmenu',
+    (event) => {
+      const element = event.target as HTMLElement;
+      const field = element.closest?.('input, textarea') as HTMLInputElement | null;
+      const media = element.closest?.('img, video, audio, canvas') as HTMLImageElement | null;
+      const selectionText = field
+        ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
+        : String(getSelection() ?? '');
+      const isEditable = Boolean(field ? !field.readOnly && !field.disabled : element.isContentEditable);
+      tell({
+        report: 'menu',
+        facts: {
+          x: event.clientX,
+          y: event.clientY,
+          selectionText,
+          mediaType: media
+            ? { IMG: 'image', VIDEO: 'video', AUDIO: 'audio', CANVAS: 'canvas' }[media.tagName]!
+            : 'none',
+          srcURL: media?.currentSrc || media?.src || '',
+          linkURL: (element.closest?.('a[href]') as HTMLAnchorElement | null)?.href ?? '',
+          isEditable,
+          editFlags: {
+            canCut: isEditable && selectionText !== '',
+            canCopy: selectionText !== '',
+            canPaste: isEditable,
+            canSelectAll: true,
+          },
+          misspelledWord: '',
+          dictionarySuggestions: [],
+        },
+      });
+    },
+    true,
+  );
+
+  // Only keys that the shell can want for itself are held back until it has answered.
+  let letThrough = 0;
+  Object.assign(globalThis, {
+    quorLetThrough: () => {
+      letThrough += 1;
+    },
+  });
+  addEventListener(
+    'keydown',
+    (event) => {
+      const wanted =
+        event.key === 'F12' || ((event.ctrlKey || event.metaKey) && 'wi0+=-'.includes(event.key.toLowerCase()));
+      if (!wanted || !event.isTrusted) return;
+      if (letThrough > 0) {
+        letThrough -= 1;
+        return;
+      }
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      const { key, code, keyCode, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift, repeat } = event;
+      const input: KeyInput = { type: 'keyDown', key, control, meta, alt, shift, isAutoRepeat: repeat };
+      tell({ report: 'key', input, code, keyCode });
+    },
+    true,
+  );
+
+  if (self !== top) return;
+  let title: string | null = null;
+  let icons = '';
+  const look = () => {
+    if (document.title !== (title ?? '')) {
+      title = document.title;
+      tell({ report: 'title', title });
+    }
+  };
+  const lookForIcons = () => {
+    const links = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i][href]')];
+    const declared = links.map((link) => link.href);
+    const isOnline = location.protocol.startsWith('http') && location.hostname !== filesHost;
+    const urls = declared.length || !isOnline ? declared : [`${location.origin}/favicon.ico`];
+    if (urls.join(' ') === icons) return;
+    icons = urls.join(' ');
+    tell({ report: 'icons', urls });
+  };
+  let watched: Node = document;
+  const observer = new MutationObserver(() => {
+    look();
+    if (document.readyState !== 'loading') lookForIcons();
+    // The head is small; the whole document is watched only until there is one.
+    if (document.head && watched !== document.head) watch(document.head);
+  });
+  const watch = (node: Node) => {
+    watched = node;
+    observer.disconnect();
+    observer.observe(node, { childList: true, subtree: true, characterData: true, attributes: node !== document });
+  };
+  watch(document.head ?? document);
+  const ready = () => {
+    look();
+    lookForIcons();
+  };
+  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', ready, { once: true });
+  else ready();
+}

@@ -1,0 +1,76 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createChromiumEngine } from '../../src/engine/chromium/engine.js';
+import type { BrowserWindow, Engine, EngineTest, WebContents, WebContentsView } from '../../src/engine/contract.js';
+
+export interface TestEngine extends Engine {
+  readonly test: EngineTest;
+  /** Quits and resolves with the exit code. */
+  stop(): Promise<number>;
+  readonly userData: string;
+}
+
+/** A real engine in the test's own process, headless. The profile goes with it unless the test brought its own. */
+export async function startEngine(options: { userData?: string } = {}): Promise<TestEngine> {
+  const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'quor-engine-'));
+  let ended: (code: number) => void;
+  const exitCode = new Promise<number>((resolve) => {
+    ended = resolve;
+  });
+  const engine = createChromiumEngine({
+    appPath: process.cwd(),
+    resourcesPath: process.cwd(),
+    version: '0.0.0',
+    userData,
+    headless: true,
+    isTest: true,
+    exit: (code) => ended(code),
+  });
+  engine.app.on('window-all-closed', () => {});
+  await Promise.race([
+    engine.app.whenReady(),
+    exitCode.then((code) => {
+      throw new Error(`The engine ended with ${code} before it was ready`);
+    }),
+  ]);
+  return Object.assign(engine as TestEngine, {
+    userData,
+    stop: async () => {
+      engine.app.quit();
+      const code = await exitCode;
+      if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+      return code;
+    },
+  });
+}
+
+/** Resolves with the arguments of the next such event, without the event object. */
+export function next(target: Pick<WebContents, 'once'>, event: Parameters<WebContents['once']>[0]): Promise<unknown[]> {
+  return new Promise((resolve) => {
+    (target.once as (name: string, listener: (...args: unknown[]) => void) => void)(event, (_event, ...args) =>
+      resolve(args),
+    );
+  });
+}
+
+/** A view of the given place on top of a window. */
+export function addView(
+  engine: Engine,
+  window: BrowserWindow,
+  bounds: [x: number, y: number, width: number, height: number],
+  webPreferences: ConstructorParameters<Engine['WebContentsView']>[0] = { webPreferences: { partition: 'one' } },
+): { view: WebContentsView; page: WebContents } {
+  const view = new engine.WebContentsView(webPreferences);
+  const [x, y, width, height] = bounds;
+  view.setBounds({ x, y, width, height });
+  window.contentView.addChildView(view);
+  return { view, page: view.webContents! };
+}
+
+/** Loads a page and waits until it has stopped loading, which comes after the load event. */
+export async function load(page: WebContents, url: string): Promise<void> {
+  const stopped = next(page, 'did-stop-loading');
+  await page.loadURL(url);
+  await stopped;
+}
