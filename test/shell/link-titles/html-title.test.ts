@@ -17,12 +17,13 @@ test('the first title element is read, decoded and put on one line', () => {
 });
 
 test('a hostile page costs no more time than another', () => {
+  const LENGTH = 1_000_000;
   const started = performance.now();
   for (const part of ['<title ', '<title>', '</title', '&#x1', '&#', '<title></title ']) {
-    parseHtmlTitle(part.repeat(98_304 / part.length));
-    parseHtmlTitle(`<title>${part.repeat(98_304 / part.length)}</title>`);
+    parseHtmlTitle(part.repeat(LENGTH / part.length));
+    parseHtmlTitle(`<title>${part.repeat(LENGTH / part.length)}</title>`);
   }
-  assert.ok(performance.now() - started < 200);
+  assert.ok(performance.now() - started < 1000);
 });
 
 test('titles of error pages are none, and long ones are cut', () => {
