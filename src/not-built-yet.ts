@@ -1,0 +1,60 @@
+import { type MessageHandlers, unavailable } from './bridge/index.js';
+
+/** Members of the page's bridge whose part of the shell is still to come. */
+export const requestsNotBuiltYet = {
+  ...unavailable('Updates are not available in this build.', ['quor:updates:check', 'quor:updates:apply']),
+  ...unavailable('Sending diagnostics is not available in this build.', [
+    'quor:support-diagnostics:list',
+    'quor:support-diagnostics:capture-renderer-error',
+    'quor:support-diagnostics:create-manual',
+    'quor:support-diagnostics:preview',
+    'quor:support-diagnostics:submit',
+    'quor:support-diagnostics:dismiss',
+    'quor:support-diagnostics:status',
+    'quor:support-diagnostics:retry',
+    'quor:support-diagnostics:discard',
+  ]),
+  ...unavailable('Support attachments are not available in this build.', [
+    'quor:support-attachments:pick',
+    'quor:support-attachments:preview',
+    'quor:support-attachments:remove',
+    'quor:support-attachments:enqueue',
+    'quor:support-attachments:discard-message',
+  ]),
+  ...unavailable('The browser is not available in this build.', [
+    'quor:browser:create',
+    'quor:browser:setBounds',
+    'quor:browser:setVisible',
+    'quor:browser:present',
+    'quor:browser:detachSurface',
+    'quor:browser:hideAll',
+    'quor:browser:overviewTiles',
+    'quor:browser:getUrl',
+    'quor:browser:navigate',
+    'quor:browser:nav',
+    'quor:browser:navState',
+    'quor:browser:presentationState',
+    'quor:browser:controlState',
+    'quor:browser:listTabs',
+    'quor:browser:restoreTabs',
+    'quor:browser:newTab',
+    'quor:browser:switchTab',
+    'quor:browser:reorderTab',
+    'quor:browser:closeTab',
+    'quor:browser:destroy',
+    'quor:browser:hibernate',
+    'quor:browser:captureThumbnail',
+    'quor:browser:captureOverviewThumbnail',
+    'quor:browser:scrim:show',
+    'quor:browser:scrim:hide',
+  ]),
+};
+
+const ignore = () => {};
+
+/** Nothing sends these before there are browser views. */
+export const messagesNotBuiltYet = {
+  'quor:scrim:dismiss': ignore,
+  'quor:overview:tileClick': ignore,
+  'quor:overview:tileWheel': ignore,
+} satisfies Partial<MessageHandlers>;
