@@ -1,6 +1,6 @@
 import type { BrowserWindow, Menu, MenuConstructor, MenuItem } from '../contract.js';
 import type { Core } from './core.js';
-import { type DrawnItem, drawMenu } from './overlay.page.js';
+import { closeMenu, type DrawnItem, drawMenu } from './overlay.page.js';
 import type { RecordCall } from './records.js';
 
 /** What the standard roles are called, and the editing command that carries each out. */
@@ -42,15 +42,26 @@ export function createMenus(parts: MenuParts): { Menu: MenuConstructor; last(): 
         window = options?.window;
         const core = parts.core();
         const { x, y } = { ...core.pointer, ...options };
-        core.host.draw(drawMenu, items.map(drawn), x, y).then((path) => {
-          const chosen = path && find(items, path);
-          if (chosen) activate(chosen, window);
-        });
+        core.host.draw(drawMenu, items.map(drawn), x, y).then(
+          (path) => {
+            const chosen = path && find(items, path);
+            if (chosen) activate(chosen, window);
+          },
+          () => {
+            // The application has quit with the menu open.
+          },
+        );
       },
       click: (label) => {
         const chosen = all(items).find((item) => labelOf(item) === label);
         if (!chosen) throw new Error(`The menu has no item '${label}'`);
         if (chosen.enabled === false) throw new Error(`The item '${label}' is disabled`);
+        parts
+          .core()
+          .host.draw(closeMenu)
+          .catch(() => {
+            // As above.
+          });
         activate(chosen, window);
       },
     };

@@ -70,6 +70,8 @@ export function drawMenu(items: DrawnItem[], x: number, y: number): Promise<numb
       menu.style.top = `${Math.max(4, Math.min(top, innerHeight - menu.offsetHeight - 4))}px`;
       (menu.querySelector('[tabindex="-1"]') as HTMLElement | null)?.focus();
     };
+    cover.id = 'quor-menu';
+    cover.addEventListener('close', () => finish(null));
     cover.addEventListener('pointerdown', (event) => {
       if (event.target === cover) finish(null);
     });
@@ -84,6 +86,11 @@ export function drawMenu(items: DrawnItem[], x: number, y: number): Promise<numb
     document.documentElement.append(cover);
     panel(items, [], x, y);
   });
+}
+
+/** Closes the open menu without a choice. */
+export async function closeMenu(): Promise<void> {
+  document.getElementById('quor-menu')?.dispatchEvent(new Event('close'));
 }
 
 export interface DrawnBox {

@@ -31,7 +31,9 @@ export async function press({ host }: Core, name: string): Promise<void> {
   const parts = name.length > 1 ? name.split('+') : [name];
   const key = parts.pop() || '+';
   const modifiers = parts.reduce((bits, part) => bits | (MODIFIERS[part] ?? 0), 0);
-  const known = KEYS[key] ?? { code: '', keyCode: key.toUpperCase().charCodeAt(0), text: key };
+  // Only letters and digits have their characters' numbers; a full stop's is that of the Delete key.
+  const keyCode = /^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0;
+  const known = KEYS[key] ?? { code: '', keyCode, text: key };
   const text = modifiers & ~MODIFIERS.Shift! ? undefined : known.text;
   const event = { key, code: known.code, windowsVirtualKeyCode: known.keyCode, modifiers };
   await host.session.send('Input.dispatchKeyEvent', {
