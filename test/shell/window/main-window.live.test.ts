@@ -187,13 +187,6 @@ test('Links leave for the system, and menu, clipboard and keys work on the real 
   assert.deepEqual(calls.slice(-2), ['open https://example.com/', 'open https://example.com/new']);
   assert.equal(page.getURL(), url);
 
-  const asked = next(page, 'context-menu');
-  await engine.test.clickAt(window, 60, 35, { button: 'right' });
-  await asked;
-  engine.test.menu?.click('Copy Link');
-  await engine.test.press(window, 'Escape');
-  assert.equal(engine.clipboard.readText(), 'https://example.com/');
-
   await engine.test.press(window, 'Control+=');
   await until('heard.length === 1');
   await engine.test.press(window, 'Control+w');
@@ -203,6 +196,12 @@ test('Links leave for the system, and menu, clipboard and keys work on the real 
   await until('heard.length === 2');
   assert.deepEqual(await ui('heard'), [102, ['close preview', 0]]);
   await ui('quorDesktop.setPreviewShortcutActive(false)');
+
+  const asked = next(page, 'context-menu');
+  await engine.test.clickAt(window, 60, 35, { button: 'right' });
+  await asked;
+  engine.test.menu?.click('Copy Link');
+  assert.equal(engine.clipboard.readText(), 'https://example.com/');
   await close();
 
   const again = await openWindow();
