@@ -57,7 +57,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly #disableDialogs: boolean;
   /** The engine's own session on the page; commands queue until it exists. */
   #session: Session | null = null;
-  #queue: ((session: Session) => void)[] = [];
+  #queue: { command: (session: Session) => void; drop?: (error: Error) => void }[] = [];
   #whenTarget: ((targetId: string) => void)[] = [];
   #destroyed = false;
   #crashed = false;
@@ -115,7 +115,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (popup) {
       this.navigation.beginAsPopup(popup.url);
       core.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup.number, owner);
-      this.#attach(popup.targetId);
+      this.#attach(popup.targetId, true);
     } else {
       core.onFrameTarget(this.id, (targetId) => this.#attach(targetId));
       core.host.createFrame(this.id, this.partition.name, this.surface.style, owner);
@@ -133,14 +133,14 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   /** Runs a command on the page's own session, once it exists, in the order given. */
   run(command: (session: Session) => void): void {
     if (this.#session) command(this.#session);
-    else if (!this.#destroyed) this.#queue.push(command);
+    else if (!this.#destroyed) this.#queue.push({ command });
   }
 
   ask<T>(command: (session: Session) => Promise<T>): Promise<T> {
     if (this.#destroyed) return Promise.reject(new Error('The page is destroyed'));
     if (this.#session) return command(this.#session);
     return new Promise((resolve, reject) => {
-      this.#queue.push((session) => command(session).then(resolve, reject));
+      this.#queue.push({ command: (session) => void command(session).then(resolve, reject), drop: reject });
     });
   }
 
@@ -149,7 +149,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     else this.#whenTarget.push(use);
   }
 
-  #attach(targetId: string): void {
+  #attach(targetId: string, isPopup = false): void {
     if (this.#destroyed) return;
     this.targetId = targetId;
     this.#core.pages.set(targetId, this);
@@ -161,15 +161,23 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         if (this.#destroyed) return;
         const session = connection.session(sessionId);
         this.navigation.listen(session, targetId);
-        this.#prepare(session);
-        this.#session = session;
-        for (const command of this.#queue.splice(0)) command(session);
+        const ready = this.#prepare(session);
+        const go = () => {
+          if (this.#destroyed) return;
+          this.#session = session;
+          for (const { command } of this.#queue.splice(0)) command(session);
+        };
+        // A load that overtook the engine's scripts would miss them, and go untold. The session of a popup answers only
+        // once its first document is there.
+        if (isPopup) go();
+        else ready.then(go, go);
       },
       () => this.destroy(),
     );
   }
 
-  #prepare(session: Session): void {
+  /** Resolves when the page's process has taken up what every document needs. */
+  #prepare(session: Session): Promise<unknown> {
     session.on('Inspector.targetCrashed', () => this.#sessionCrashed(session));
     session.on('Page.windowOpen', (event) => this.#core.popups.opened(this, event));
     session.on('Page.javascriptDialogOpening', (event) => this.#dialogOpened(session, event));
@@ -183,7 +191,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.partition.protocol.install(session);
     this.#bridge?.install(session);
     this.#enterWorld(session);
-    session.post('Runtime.enable');
+    const ready = session.send('Runtime.enable');
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const child = this.#core.connection.session(sessionId);
       child.post('Page.enable');
@@ -196,6 +204,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       flatten: true,
       filter: [{ type: 'iframe' }],
     });
+    return ready;
   }
 
   /** Puts the engine's own world into every frame that the session reaches. */
@@ -297,7 +306,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#core.requests.removePage(this);
     const session = this.#session;
     this.#session = null;
-    this.#queue = [];
+    for (const { drop } of this.#queue.splice(0)) drop?.(new Error('The page is destroyed'));
     session?.failPending('target closed while handling command');
     this.debugger.lose('target closed');
     this.navigation.destroyed(new Error('The page is destroyed'));
