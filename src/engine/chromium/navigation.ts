@@ -57,6 +57,8 @@ export class Navigation {
   #refused: string | null = null;
   #failed = false;
   #byFrame = false;
+  /** What a popup's first document told of itself before its frame told of the document. */
+  #early: (() => void)[] | null = null;
   readonly #idleWaiters = new Set<() => void>();
   readonly #startWaiters = new Set<() => void>();
 
@@ -95,6 +97,7 @@ export class Navigation {
   /** A popup's first document has begun before its session hears anything, so its frame tells of it instead. */
   beginAsPopup(url: string): void {
     this.#byFrame = true;
+    this.#early = [];
     if (url === '' || url === 'about:blank') this.url = 'about:blank';
   }
 
@@ -107,7 +110,7 @@ export class Navigation {
     if (report.report === 'loadstart') this.#popupStarted(toOuter(report.url));
     else if (report.report === 'loadredirect') this.#redirectedTo(toOuter(report.url), true);
     else if (report.report === 'loadcommit') this.#popupCommitted(toOuter(report.url));
-    else if (report.report === 'contentload') this.#step(() => this.#domReady());
+    else if (report.report === 'contentload') this.#popupReady();
     else if (report.report === 'loadabort' && report.reason !== 'ERR_ABORTED') {
       this.#refresh(toOuter(report.url), () => this.#failedWith(toOuter(report.url), report.reason));
     } else if (report.report === 'loadstop') {
@@ -140,6 +143,19 @@ export class Navigation {
           status = (result.value as number | undefined) || -1;
         });
     this.#refresh(url, () => this.#documentCommitted(url, status, ''), asked);
+  }
+
+  /** The engine's own script may reach a popup's first document late, but its title is known by now. */
+  #popupReady(): void {
+    let title = '';
+    const asked = (session: Session) =>
+      session.send('Runtime.evaluate', { expression: 'document.title' }).then(({ result }) => {
+        title = String(result.value ?? '');
+      });
+    this.#hold([asked], () => {
+      this.#setTitle(title);
+      this.#domReady();
+    });
   }
 
   get isLoading(): boolean {
@@ -265,6 +281,9 @@ export class Navigation {
     this.title = '';
     this.#failed = false;
     this.#page.events.emit('did-navigate', createEvent(), url, status, text);
+    const early = this.#early ?? [];
+    this.#early = null;
+    for (const tell of early) tell();
   }
 
   #domReady(): void {
@@ -280,16 +299,25 @@ export class Navigation {
   }
 
   titleChanged(title: string): void {
-    this.#step(() => {
-      if (this.#isBlank || this.#failed || title === this.title) return;
-      this.title = title;
-      this.#page.events.emit('page-title-updated', createEvent(), title);
-    });
+    this.#tell(() => this.#setTitle(title));
   }
 
   iconsChanged(urls: string[]): void {
-    this.#step(() => {
+    this.#tell(() => {
       if (!this.#isBlank && !this.#failed) this.#page.events.emit('page-favicon-updated', createEvent(), urls);
+    });
+  }
+
+  #setTitle(title: string): void {
+    if (this.#isBlank || this.#failed || title === this.title) return;
+    this.title = title;
+    this.#page.events.emit('page-title-updated', createEvent(), title);
+  }
+
+  #tell(run: () => void): void {
+    this.#step(() => {
+      if (this.#early) this.#early.push(run);
+      else run();
     });
   }
 
@@ -408,6 +436,11 @@ export class Navigation {
 
   /** Runs a step once the history shows this address, and what else the step needs is known. */
   #refresh(url: string, run: () => void, ask?: (session: Session) => Promise<void>): void {
+    this.#hold([(session) => this.#readHistory(session, toInner(url)), ...(ask ? [ask] : [])], run);
+  }
+
+  /** Holds this step and those behind it until Chromium has answered. */
+  #hold(questions: ((session: Session) => Promise<void>)[], run: () => void): void {
     const step = { ready: false, run };
     this.#steps.push(step);
     const ready = () => {
@@ -419,7 +452,7 @@ export class Navigation {
     };
     this.#page.run((session) => {
       // When the page has gone its events still come in order.
-      Promise.allSettled([this.#readHistory(session, toInner(url)), ask?.(session)]).then(ready);
+      Promise.allSettled(questions.map((ask) => ask(session))).then(ready);
     });
   }
 

@@ -163,14 +163,14 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         this.navigation.listen(session, targetId);
         const ready = this.#prepare(session);
         const go = () => {
-          if (this.#destroyed) return;
+          if (this.#destroyed || this.#session) return;
           this.#session = session;
           for (const { command } of this.#queue.splice(0)) command(session);
         };
         // A load that overtook the engine's scripts would miss them, and go untold. The session of a popup answers only
         // once its first document is there.
+        ready.then(go, go);
         if (isPopup) go();
-        else ready.then(go, go);
       },
       () => this.destroy(),
     );
@@ -187,16 +187,17 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.#emitConsole(message, 'error', exceptionDetails.url ?? '', exceptionDetails.lineNumber);
     });
     session.post('Page.enable');
+    // Bindings come only into worlds that are made while this is on.
+    session.post('Runtime.enable');
     session.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
     this.partition.protocol.install(session);
     this.#bridge?.install(session);
-    this.#enterWorld(session);
-    const ready = session.send('Runtime.enable');
+    const ready = this.#enterWorld(session);
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const child = this.#core.connection.session(sessionId);
       child.post('Page.enable');
-      this.#enterWorld(child);
       child.post('Runtime.enable');
+      this.#enterWorld(child).catch(() => {});
     });
     session.post('Target.setAutoAttach', {
       autoAttach: true,
@@ -208,7 +209,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   /** Puts the engine's own world into every frame that the session reaches. */
-  #enterWorld(session: Session): void {
+  #enterWorld(session: Session): Promise<unknown> {
     session.on('Page.frameAttached', ({ frameId }) => this.#core.requests.addFrame(frameId, this));
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') this.#core.requests.removeFrame(frameId);
@@ -217,7 +218,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       if (name === WORLD_BINDING) this.#hearWorld(JSON.parse(payload) as WorldReport, session, executionContextId);
     });
     session.post('Runtime.addBinding', { name: WORLD_BINDING, executionContextName: WORLD });
-    session.post('Page.addScriptToEvaluateOnNewDocument', {
+    return session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: callText(pageWorld, WORLD_BINDING, FILES_HOST),
       worldName: WORLD,
       runImmediately: true,

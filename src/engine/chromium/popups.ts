@@ -87,8 +87,12 @@ export class Popups {
     } catch {
       // An exception means the same as null: no window, and no error anywhere.
     }
-    if (kept !== page) page.destroy();
-    this.#core.requests.release(targetId);
+    if (kept === page) {
+      this.#core.requests.release(targetId);
+      return;
+    }
+    this.#core.requests.refuse(targetId);
+    page.destroy();
   }
 }
 
