@@ -168,7 +168,9 @@ export class Requests {
   ): void {
     const { browser } = this.#connection;
     const isReadable = type !== 'XHR' && type !== 'Fetch';
-    if (!byShell && !(page?.currentURL().startsWith('file:') && (isReadable || page.isTrusted))) {
+    // A new document's first requests can come before the news of the document. No page can choose its own referrer.
+    const isFromFile = page?.currentURL().startsWith('file:') || isInnerFile(request.headers.Referer ?? '');
+    if (!byShell && !(isFromFile && (isReadable || page?.isTrusted))) {
       browser.post('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
       return;
     }
