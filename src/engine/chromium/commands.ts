@@ -1,9 +1,10 @@
 import type { Protocol } from 'devtools-protocol';
-import { isBlankStart } from './addresses.js';
+import { isBlankStart, toOuter } from './addresses.js';
 import { ProtocolError, type Session } from './connection.js';
 import type { Core } from './core.js';
 import { withoutBlankStart } from './navigation.js';
 import type { Page } from './page.js';
+import { printToPdf } from './printing.js';
 
 /**
  * Carries out the commands that mean something else on a view than on a page of its own. Some of them would reach
@@ -15,6 +16,7 @@ export function translateCommand(
   method: string,
   params: Record<string, unknown>,
   session: Session,
+  isRoot: boolean,
 ): Promise<unknown> | undefined {
   const { navigation } = page;
   if (method === 'Page.reload') return reload(page, params, session);
@@ -22,17 +24,36 @@ export function translateCommand(
     page.destroy();
     return Promise.resolve({});
   }
+  if (method === 'Page.navigate' && isRoot) return navigate(page, params as never, session);
   if (method === 'Page.navigateToHistoryEntry') {
     return session.sendAny(method, params).then(async (result) => {
       await navigation.whenStarted();
       return result;
     });
   }
+  // Both are refused for a frame.
+  if (method === 'Page.captureScreenshot') return page.whilePainted(() => session.sendAny(method, params));
+  if (method === 'Page.printToPDF' && isRoot) {
+    return printToPdf(core.connection, { session, targetId: page.targetId }, params);
+  }
   if (method.startsWith('Target.')) return targetCommand(page, core, method, params);
   if (method.startsWith('Browser.') || method.startsWith('SystemInfo.')) {
     return core.connection.browser.sendAny(method, params);
   }
   return undefined;
+}
+
+async function navigate(
+  page: Page,
+  params: Protocol.Page.NavigateRequest,
+  session: Session,
+): Promise<Protocol.Page.NavigateResponse> {
+  const url = toOuter(params.url);
+  if (url !== params.url) page.expectLoad(url);
+  const result = await session.send('Page.navigate', params);
+  return result.errorText
+    ? { ...result, errorText: `net::${page.navigation.errorName(result.errorText, url)}` }
+    : result;
 }
 
 async function reload(page: Page, params: Record<string, unknown>, session: Session): Promise<unknown> {

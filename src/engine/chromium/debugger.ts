@@ -13,7 +13,12 @@ export interface DebuggedPage {
   /** Another debugger holds the page. */
   isTaken(): boolean;
   /** Carries out the commands that would act on more than this page; undefined leaves one to Chromium. */
-  translate(method: string, params: Record<string, unknown>, session: Session): Promise<unknown> | undefined;
+  translate(
+    method: string,
+    params: Record<string, unknown>,
+    session: Session,
+    isRoot: boolean,
+  ): Promise<unknown> | undefined;
   /** Changes or withholds (null) what an event or an answer tells of other pages. */
   filter(method: string, params: unknown): unknown;
 }
@@ -110,7 +115,7 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
   async #send(session: Session, method: string, params: object): Promise<unknown> {
     const inner = this.#page.showsFiles() || method === 'Page.navigate' ? innerMessage(params) : params;
     const result =
-      (await (this.#page.translate(method, inner as Record<string, unknown>, session) ??
+      (await (this.#page.translate(method, inner as Record<string, unknown>, session, session === this.#root) ??
         session.sendAny(method, inner as object))) ?? {};
     const filtered = this.#page.filter(method, result);
     return this.#page.showsFiles() ? outerMessage(filtered) : filtered;

@@ -56,6 +56,8 @@ export class Navigation {
   /** The address of a navigation that `will-navigate` refused. */
   #refused: string | null = null;
   #failed = false;
+  /** The request hook cancelled the load under way. */
+  #cancelled = false;
   #byFrame = false;
   /** What a popup's first document told of itself before its frame told of the document. */
   #early: (() => void)[] | null = null;
@@ -222,6 +224,17 @@ export class Navigation {
     return true;
   }
 
+  cancelled(): void {
+    this.#cancelled = true;
+  }
+
+  /** What Chromium was told in place of reasons that it can't be given, or shows no error page for. */
+  errorName(error: string, url: string): string {
+    const name = networkErrorName(error);
+    if (this.#cancelled && name === 'ERR_ACCESS_DENIED') return 'ERR_BLOCKED_BY_CLIENT';
+    return url.startsWith('file:') && name === 'ERR_ADDRESS_UNREACHABLE' ? 'ERR_FILE_NOT_FOUND' : name;
+  }
+
   crashed(): void {
     this.#steps.length = 0;
     this.#answers.clear();
@@ -341,6 +354,7 @@ export class Navigation {
     const refused = isMainFrame && this.#refused === url;
     const isSameDocument = /sameDocument/i.test(navigationType);
     if (refused || isSameDocument) return;
+    if (isMainFrame) this.#cancelled = false;
     this.#step(() => {
       if (isMainFrame) {
         if (this.#load && !this.#load.loader && toInner(this.#load.url) === url) this.#load.loader = loaderId;
@@ -387,11 +401,11 @@ export class Navigation {
     this.url = url;
     this.title = '';
     this.#failed = true;
-    const number = networkErrorNumber(error);
-    const description = networkErrorName(error);
+    const description = this.errorName(error, url);
+    const number = networkErrorNumber(description);
     this.#page.events.emit('did-fail-provisional-load', createEvent(), number, description, url, true);
     this.#page.events.emit('did-fail-load', createEvent(), number, description, url, true);
-    if (this.#load) this.#failLoad(this.#load, loadError(error, this.#load.url));
+    if (this.#load) this.#failLoad(this.#load, loadError(description, this.#load.url));
   }
 
   #movedWithin(frameId: string, url: string): void {

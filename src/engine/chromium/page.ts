@@ -108,7 +108,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       isDestroyed: () => this.#destroyed,
       isCrashed: () => this.#crashed,
       isTaken: () => core.options.settings.debuggerTaken,
-      translate: (method, params, session) => translateCommand(this, core, method, params, session),
+      translate: (method, params, session, isRoot) => translateCommand(this, core, method, params, session, isRoot),
       filter: (method, params) => translateMessage(this, core, method, params),
     });
     const owner = { report: (report: HostReport) => this.#hear(report) };
@@ -410,6 +410,15 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     return this.navigation.takeRefused(url);
   }
 
+  loadCancelled(): void {
+    this.navigation.cancelled();
+  }
+
+  /** For a load that the shell starts over the protocol. */
+  expectLoad(url: string): void {
+    this.#load = { url, options: {} };
+  }
+
   takeLoad(url: string): LoadOptions | undefined {
     const load = this.#load;
     if (!load || withoutFragment(load.url) !== withoutFragment(toOuter(url))) return undefined;
@@ -523,14 +532,21 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (!this.surface.fills && (width === 0 || height === 0)) {
       return this.#core.options.image(new Uint8Array());
     }
+    const clip = area ? { ...area, scale: 1 } : undefined;
+    const { data } = await this.whilePainted(() =>
+      this.ask((session) =>
+        session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true, ...(clip ? { clip } : {}) }),
+      ),
+    );
+    return this.#core.options.image(Buffer.from(data, 'base64'));
+  }
+
+  /** A hidden page paints nothing, so it lies under the window's own page for as long as a picture takes. */
+  async whilePainted<T>(use: () => Promise<T>): Promise<T> {
     this.surface.captures += 1;
     this.restyle();
     try {
-      const clip = area ? { ...area, scale: 1 } : undefined;
-      const { data } = await this.ask((session) =>
-        session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true, ...(clip ? { clip } : {}) }),
-      );
-      return this.#core.options.image(Buffer.from(data, 'base64'));
+      return await use();
     } finally {
       this.surface.captures -= 1;
       this.restyle();

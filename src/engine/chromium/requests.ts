@@ -14,6 +14,8 @@ export interface RequestingPage {
   takeRefused(url: string): boolean;
   /** The shell's own page; any other document from a file gets an origin of its own, as browsers do it. */
   readonly isTrusted: boolean;
+  /** The hook has cancelled the request for the page's next document. */
+  loadCancelled(): void;
   /** What the shell added to the load that this request begins; undefined for any other. */
   takeLoad(url: string): LoadOptions | undefined;
 }
@@ -128,11 +130,17 @@ export class Requests {
     const load = isMainFrame ? page.takeLoad(url) : undefined;
     const type =
       resourceType === 'Document' ? (isMainFrame ? 'mainFrame' : 'subFrame') : (TYPES[resourceType] ?? 'other');
-    const partitions = page ? [page.partition] : this.#partitionsFor(request);
+    // Chromium's own parts, such as its PDF viewer, come from itself.
+    const isInternal = /^chrome(-extension)?:/.test(url);
+    const partitions = isInternal ? [] : page ? [page.partition] : this.#partitionsFor(request);
     let waiting = partitions.length;
     let cancelled = false;
     const go = () => {
-      if (cancelled) fail('BlockedByClient');
+      if (cancelled && isMainFrame) {
+        // For the true reason Chromium would leave the old document in place.
+        page.loadCancelled();
+        fail('AccessDenied');
+      } else if (cancelled) fail('BlockedByClient');
       else if (isInnerFile(request.url)) this.#answerFile(requestId, request, resourceType, load !== undefined, page);
       else
         this.#connection.browser.post('Fetch.continueRequest', {
