@@ -1,0 +1,254 @@
+import { type ChildProcess, fork, spawn } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { fileURLToPath } from 'node:url';
+import { findChromium, startChromium } from '../../src/engine/chromium/browser-process.js';
+import { Connection, type Session } from '../../src/engine/chromium/connection.js';
+import { Host } from '../../src/engine/chromium/host.js';
+import { startHostServer } from '../../src/engine/chromium/host-server.js';
+import { callText } from '../../src/engine/chromium/page-script.js';
+import { median } from '../bench/median.js';
+import { addView, load, startEngine, type TestEngine } from '../harness/engine.js';
+import { type Site, startSite } from '../harness/site.js';
+
+const RUNS = 12;
+const MESSAGES = 300;
+const PAGE = '<!doctype html><title>Page</title><body style="font:16px sans-serif">A page with a few words.</body>';
+/** When the page painted first, on the clock that all processes share. */
+const FIRST_PAINT = `new Promise((done) => new PerformanceObserver((list) => {
+  done(performance.timeOrigin + list.getEntries()[0].startTime);
+}).observe({ type: 'paint', buffered: true }))`;
+
+const now = () => performance.timeOrigin + performance.now();
+
+export async function run(report: (line: string) => void): Promise<void> {
+  const site = await startSite({ '/': PAGE });
+  const engine = await startEngine();
+  try {
+    await views(engine, site, report);
+    await messages(engine, site, report);
+    await memory(engine, site, report);
+  } finally {
+    await engine.stop();
+  }
+  await startUp(site, report);
+  await site.close();
+}
+
+async function startUp(site: Site, report: (line: string) => void): Promise<void> {
+  const profiles = mkdtempSync(join(tmpdir(), 'quor-bench-'));
+  const shells: number[] = [];
+  const bare: number[] = [];
+  // The first start of each makes its profile and does not count.
+  for (let run = 0; run <= RUNS; run++) {
+    shells.push(await shellStart(join(profiles, 'shell'), site.url('/')));
+    bare.push(await bareStart(join(profiles, 'bare'), site.url('/')));
+  }
+  rmSync(profiles, { recursive: true, force: true, maxRetries: 5 });
+  const [ours, theirs] = [median(shells.slice(1)), median(bare.slice(1))];
+  report(
+    `start to first paint: shell ${ours.toFixed(0)} ms, bare Chromium ${theirs.toFixed(0)} ms, ratio ${(ours / theirs).toFixed(2)} (at most 1.4)`,
+  );
+}
+
+async function shellStart(folder: string, url: string): Promise<number> {
+  const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...env } = process.env;
+  const started = now();
+  const child = fork(fileURLToPath(new URL('../harness/shell-process.js', import.meta.url)), {
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    env: {
+      ...env,
+      HOME: folder,
+      QUOR_HOME: join(folder, 'quor'),
+      QUOR_DESKTOP_USER_DATA_DIR: folder,
+      QUOR_DESKTOP_DEV_SERVER: url,
+      QUOR_SERVER_BASE: 'http://127.0.0.1:9',
+    },
+  });
+  await answer(child, (message) => message.ready === true);
+  child.send({ id: 1, name: 'evaluate', args: [FIRST_PAINT] });
+  const { value } = await answer(child, (message) => message.id === 1);
+  child.send({ id: 2, name: 'quit', args: [] });
+  await new Promise((resolve) => child.once('exit', resolve));
+  return value! - started;
+}
+
+type Message = { ready?: true; id?: number; value?: number };
+
+function answer(child: ChildProcess, isWanted: (message: Message) => boolean): Promise<Message> {
+  return new Promise((resolve) => {
+    const listener = (message: Message) => {
+      if (!isWanted(message)) return;
+      child.off('message', listener);
+      resolve(message);
+    };
+    child.on('message', listener);
+  });
+}
+
+async function bareStart(folder: string, url: string): Promise<number> {
+  const started = now();
+  const child = spawn(
+    findChromium(process.env),
+    [
+      '--headless=new',
+      '--remote-debugging-pipe',
+      '--no-first-run',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      '--disable-quic',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      `--user-data-dir=${folder}`,
+      `--app=${url}`,
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+  );
+  const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {});
+  const page = await firstPage(connection);
+  const { result } = await page.send('Runtime.evaluate', {
+    expression: FIRST_PAINT,
+    awaitPromise: true,
+    returnByValue: true,
+  });
+  const ended = new Promise((resolve) => child.once('exit', resolve));
+  connection.browser.post('Browser.close');
+  await ended;
+  return result.value - started;
+}
+
+async function firstPage(connection: Connection): Promise<Session> {
+  const found = new Promise<string>((resolve) => {
+    const look = ({ targetInfo }: { targetInfo: { type: string; url: string; targetId: string } }) => {
+      if (targetInfo.type === 'page' && targetInfo.url.startsWith('http')) resolve(targetInfo.targetId);
+    };
+    connection.browser.on('Target.targetCreated', look);
+    connection.browser.on('Target.targetInfoChanged', look);
+  });
+  connection.browser.post('Target.setDiscoverTargets', { discover: true });
+  const { sessionId } = await connection.browser.send('Target.attachToTarget', {
+    targetId: await found,
+    flatten: true,
+  });
+  return connection.session(sessionId);
+}
+
+/** A plain frame in a host page of its own Chromium, where nobody follows what it does. */
+async function openBare(url: string) {
+  const profile = mkdtempSync(join(tmpdir(), 'quor-bare-'));
+  const server = await startHostServer();
+  const chromium = await startChromium(findChromium(process.env), {
+    userData: profile,
+    headless: true,
+    hostPort: server.port,
+    switches: [],
+  });
+  const host = await Host.open(chromium.connection);
+  const evaluate = async (session: Session, expression: string): Promise<number> => {
+    const { result } = await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+    return result.value;
+  };
+  return {
+    /** How long a frame takes from its creation to its load event. */
+    frame: () => evaluate(host.session, callText(openFrame, url, true)),
+    /** How long one evaluation takes, there and back. */
+    evaluation: async () => {
+      await evaluate(host.session, callText(openFrame, url, false));
+      const { targetInfos } = await chromium.connection.browser.send('Target.getTargets', { filter: [{}] });
+      const targetId = targetInfos.find(({ type }) => type === 'webview')!.targetId;
+      const { sessionId } = await chromium.connection.browser.send('Target.attachToTarget', {
+        targetId,
+        flatten: true,
+      });
+      const session = chromium.connection.session(sessionId);
+      return async () => {
+        const started = performance.now();
+        for (let turn = 0; turn < MESSAGES; turn++) await session.send('Runtime.evaluate', { expression: '1' });
+        return (performance.now() - started) / MESSAGES;
+      };
+    },
+    close: async () => {
+      chromium.connection.browser.post('Browser.close');
+      await chromium.ended;
+      server.close();
+      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+function openFrame(url: string, remove: boolean): Promise<number> {
+  return new Promise((resolve) => {
+    const started = performance.now();
+    const frame = document.createElement('controlledframe') as HTMLElement & { partition: string; src: string };
+    frame.partition = 'bare';
+    frame.style.cssText = 'left:0;top:0;width:800px;height:600px';
+    frame.src = url;
+    frame.addEventListener('loadstop', () => {
+      resolve(performance.now() - started);
+      if (remove) frame.remove();
+    });
+    document.documentElement.append(frame);
+  });
+}
+
+async function views(engine: TestEngine, site: Site, report: (line: string) => void): Promise<void> {
+  const bare = await openBare(site.url('/'));
+  const window = new engine.BrowserWindow({ show: true, width: 1000, height: 800 });
+  await load(window.webContents, site.url('/'));
+  const ours: number[] = [];
+  const theirs: number[] = [];
+  for (let run = 0; run < RUNS; run++) {
+    const started = performance.now();
+    const { page } = addView(engine, window, [0, 0, 800, 600]);
+    await page.loadURL(site.url('/'));
+    ours.push(performance.now() - started);
+    page.close();
+    theirs.push(await bare.frame());
+  }
+  await bare.close();
+  window.destroy();
+  const ratio = median(ours) / median(theirs);
+  report(
+    `opening a view: ${median(ours).toFixed(0)} ms, a bare frame ${median(theirs).toFixed(0)} ms, ratio ${ratio.toFixed(2)} (at most 1.2)`,
+  );
+}
+
+async function messages(engine: TestEngine, site: Site, report: (line: string) => void): Promise<void> {
+  const preload = join(engine.userData, 'bench.cjs');
+  writeFileSync(preload, "engineBridge.expose('ask', () => engineBridge.invoke('bench'));");
+  engine.ipcMain.handle('bench', () => 1);
+  const window = new engine.BrowserWindow({ show: true, webPreferences: { preload } });
+  await load(window.webContents, site.url('/'));
+  const bare = await openBare(site.url('/'));
+  const evaluation = await bare.evaluation();
+  const ours: number[] = [];
+  const theirs: number[] = [];
+  for (let run = 0; run < RUNS; run++) {
+    const time = await window.webContents.executeJavaScript(`(async () => {
+      const started = performance.now();
+      for (let turn = 0; turn < ${MESSAGES}; turn++) await ask();
+      return (performance.now() - started) / ${MESSAGES};
+    })()`);
+    ours.push(time as number);
+    theirs.push(await evaluation());
+  }
+  await bare.close();
+  window.destroy();
+  const ratio = median(ours) / median(theirs);
+  report(
+    `request from the page and back: ${median(ours).toFixed(2)} ms, a bare evaluation ${median(theirs).toFixed(2)} ms, ratio ${ratio.toFixed(2)} (at most 2)`,
+  );
+}
+
+async function memory(engine: TestEngine, site: Site, report: (line: string) => void): Promise<void> {
+  const window = new engine.BrowserWindow({ show: true, width: 1000, height: 800 });
+  const pages = Array.from({ length: 10 }, () => addView(engine, window, [0, 0, 800, 600]).page);
+  await Promise.all(pages.map((page) => page.loadURL(site.url('/'))));
+  globalThis.gc?.();
+  const { rss, heapUsed } = process.memoryUsage();
+  const mb = (bytes: number) => (bytes / 1_048_576).toFixed(0);
+  report(`the shell process with ten views open: ${mb(rss)} MB, of which ${mb(heapUsed)} MB is live heap`);
+  window.destroy();
+}
