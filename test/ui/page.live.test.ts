@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { type RunningShell, startShell } from '../harness/shell.js';
+
+let shell: RunningShell;
+let folder: string;
+
+before(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'quor-page-'));
+  writeFileSync(join(folder, 'note.txt'), 'first line');
+  shell = await startShell({ env: { QUOR_DESKTOP_CWD: folder } });
+});
+
+after(async () => {
+  assert.equal(await shell?.stop(), 0);
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function until(condition: string): Promise<void> {
+  while (!(await shell.ui.evaluate(`Boolean(${condition})`))) await new Promise((resolve) => setTimeout(resolve, 20));
+}
+
+const one = (selector: string) => `document.querySelector(${JSON.stringify(selector)})`;
+const terminal = `${one('.terminal .now')}.innerText`;
+
+test('The card leads into the workspace, where the agent answers', { timeout: 30_000 }, async () => {
+  await until(`!${one('#card')}.hidden && innerWidth === 400`);
+  await shell.press('Enter');
+  await until(`innerWidth === 1220 && ${one('#status')}.dataset.state === 'connected'`);
+  await until(`document.activeElement === ${one('.composer textarea')}`);
+  await shell.type('Good morning.');
+  await shell.press('Enter');
+  await until(`${one('article:nth-child(2) p')}?.textContent === 'Good morning.'`);
+});
+
+test('Files are found, shown, and shown again when they change', { timeout: 30_000 }, async () => {
+  await shell.press('Alt+2');
+  await until(`${one('.entries')}.innerText.includes('note.txt')`);
+  await shell.press('ArrowDown');
+  await shell.press('Enter');
+  await until(`${one('.files aside pre')}?.textContent === 'first line'`);
+  writeFileSync(join(folder, 'note.txt'), 'second line');
+  await until(`${one('.files aside pre')}.textContent === 'second line'`);
+  await shell.press('Control+w');
+  await until(`${one('.files aside')}.hidden`);
+});
+
+test('The terminal runs a shell and a program that fills the screen, and outlives a reload', {
+  timeout: 30_000,
+}, async () => {
+  await shell.press('Alt+3');
+  await until(`/[#$]\\s*$/.test(${terminal})`);
+  await shell.type('export KEPT=yes; top');
+  await shell.press('Enter');
+  await until(`${terminal}.includes('PID')`);
+  await shell.press('q');
+  await until(`/[#$]\\s*$/.test(${terminal})`);
+  await shell.ui.evaluate('void setTimeout(() => location.reload())');
+  await until(`${one('.terminal')} && !${terminal} && ${one('#status')}.dataset.state === 'connected'`);
+  await shell.press('Alt+3');
+  await until(`/[#$]\\s*$/.test(${terminal})`);
+  await shell.type('echo "<$KEPT>"');
+  await shell.press('Enter');
+  await until(`${terminal}.includes('<yes>')`);
+});
+
+test('A lost backend is told, and starts again on demand', { timeout: 30_000 }, async () => {
+  await shell.press('Alt+1');
+  await shell.backend.say({ exit: 3 }).catch(() => {
+    // It may end before it has answered.
+  });
+  await until(`${one('#status')}.dataset.state === 'stopped'`);
+  await until(`!${one('.boot')}.hidden`);
+  await shell.ui.evaluate(
+    `[...document.querySelectorAll('.boot button')].find((b) => b.textContent === 'Try again').click()`,
+  );
+  await until(`${one('#status')}.dataset.state === 'connected'`);
+});
+
+test('What was being written is still there after the window was closed', { timeout: 30_000 }, async (t) => {
+  const userData = mkdtempSync(join(tmpdir(), 'quor-draft-'));
+  t.after(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }));
+  const draft = `document.querySelector('.composer textarea')`;
+  const first = await startShell({ userData });
+  await first.ui.evaluate(`${draft}.value = 'half a thought'; quorDesktop.windowControls.close()`).catch(() => {
+    // The page may go before it can answer.
+  });
+  assert.equal(await first.exited, 0);
+  assert.ok(first.log().some((line) => line.endsWith('renderer quit flush released (renderer-ack)')));
+  const second = await startShell({ userData });
+  assert.equal(await second.ui.evaluate(`${draft}.value`), 'half a thought');
+  await second.stop();
+});
