@@ -11,7 +11,7 @@ export function setUpMainWindow(
   shell: Shell,
   neighbours: Pick<MainWindowOptions, 'host' | 'openExternalUrl' | 'copyImageFromUrl' | 'saveImageFromUrl'>,
 ): MainWindow {
-  const { engine, home, devServer, places, log, quit, progress, backend, support, installStamp } = shell;
+  const { engine, home, devServer, places, log, quit, progress, backend, support, buildCommit } = shell;
   return new MainWindow({
     ...neighbours,
     engine,
@@ -30,7 +30,7 @@ export function setUpMainWindow(
         processType: 'renderer',
         ...(Number.isSafeInteger(exitCode) ? { exitCode } : {}),
         appVersion: engine.app.getVersion(),
-        buildCommit: installStamp?.commit ?? '',
+        buildCommit,
         platform: process.platform,
         arch: process.arch,
       }),

@@ -13,7 +13,7 @@ import { next, startEngine, type TestEngine } from '../../harness/engine.js';
 
 const PAGE = `<!doctype html><title>UI</title><style>a,img,input{position:absolute;left:20px;width:200px;height:30px}</style>
 <a style="top:20px" href="https://example.com/">a link</a><a style="top:60px" href="https://example.com/new" target="_blank">new</a>
-<input style="top:100px" value="text"><script>
+<input style="top:100px" value="text"><iframe srcdoc="inner"></iframe><script>
 window.heard = []; quorDesktop.zoom.onChanged((zoom) => heard.push(zoom.percent));
 quorDesktop.onClosePreviewRequested((...args) => heard.push(['close preview', args.length]));
 </script>`;
@@ -39,7 +39,12 @@ before(async () => {
   mainWindow = newMainWindow('linux');
   registerHandlers(
     { ipcMain: engine.ipcMain, getMainWindow, log },
-    windowHandlers(engine, mainWindow) as Partial<RequestHandlers> as RequestHandlers,
+    {
+      ...windowHandlers(engine, mainWindow),
+      'quor:api': () => {
+        throw new TypeError('Exactly this.');
+      },
+    } as Partial<RequestHandlers> as RequestHandlers,
     windowMessageHandlers(engine, mainWindow, log) as Partial<MessageHandlers> as MessageHandlers,
   );
 });
@@ -157,6 +162,13 @@ test('The card is locked, and a resize that did not take is told to the page', a
   assert.deepEqual(born.window.getContentSize(), [400, 624]);
   await born.ui(`quorDesktop.windowControls.setProfile('workspace')`);
   await born.close();
+});
+
+test('The desktop is there for the main frame alone, and its failures say just what went wrong', async () => {
+  const { ui, close } = await openWindow();
+  assert.deepEqual(await ui('[typeof quorDesktop, typeof frames[0].quorDesktop]'), ['object', 'undefined']);
+  assert.equal(await ui(`quorDesktop.api({}).catch((error) => error.message)`), 'Exactly this.');
+  await close();
 });
 
 test('A crashed page comes back with its desktop, three times, and the backend starts once', async () => {
