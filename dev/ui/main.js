@@ -1,3 +1,4 @@
+import { browserView } from './browser.js';
 import { Connection } from './connection.js';
 import { consoleView } from './console.js';
 import { conversationView } from './conversation.js';
@@ -15,6 +16,7 @@ const PROFILE_TRIES = 3;
 const connection = new Connection();
 const views = {
   Conversation: conversationView(connection),
+  Browser: browserView(),
   Files: filesView(),
   Terminal: terminalView(),
   Settings: settingsView({ signOut: () => showProfile('login') }),
@@ -23,7 +25,7 @@ const views = {
 let shown = null;
 
 function show(name) {
-  if (shown !== name) views[shown]?.onHide?.();
+  if (shown !== name) Promise.resolve(views[shown]?.onHide?.()).catch((error) => announce(error.message));
   shown = name;
   for (const [other, { element: view }] of Object.entries(views)) view.hidden = other !== name;
   for (const button of find('nav').children) button.setAttribute('aria-current', button.dataset.view === name);

@@ -219,28 +219,28 @@ export interface PresentationSnapshot {
   activeTabId: string | null;
   committedUrl: string;
   documentRevision: number;
-  error: { code: number | string; description: string; url: string } | null;
+  error: { code: number | null; description: string; url: string } | null;
   id: string;
   navigationEpoch: number;
   nativeVisible: boolean;
-  phase: string;
+  phase: 'blank' | 'preparing' | 'loading' | 'ready' | 'failed' | 'suspended' | 'destroyed';
   viewEpoch: number;
   workbenchId: string;
 }
-export type NavState =
-  | { ok: false }
-  | {
-      ok: true;
-      activeTabId: string;
-      documentRevision: number;
-      url: string;
-      title: string;
-      canGoBack: boolean;
-      canGoForward: boolean;
-      loading: boolean;
-    };
+/** Only `ok` when the active tab has no live page. */
+export interface NavState {
+  ok: boolean;
+  activeTabId?: string;
+  documentRevision?: number;
+  url?: string;
+  title?: string;
+  canGoBack?: boolean;
+  canGoForward?: boolean;
+  loading?: boolean;
+}
 export interface TabsState {
-  active: string | null;
+  /** Index of the active tab. */
+  active: number;
   tabs: {
     tabId: string;
     title: string;
@@ -250,17 +250,19 @@ export interface TabsState {
     loadFailed?: true;
   }[];
 }
+/** The tab strip that the page keeps for a session and sends back to have it restored. */
 export interface StoredTabs {
   tabs: { url: string; title: string; favicon: string }[];
   active: number;
 }
 export interface UserNavigation {
   source?: string;
-  clientRequestId?: string;
+  clientRequestId?: unknown;
+  /** The tab that the address bar belonged to; in any other tab nothing is loaded. */
   expectedTabId?: string;
 }
 export interface UserNavigationResult {
-  clientRequestId: string | null;
+  clientRequestId: unknown;
   ok: boolean;
   tabId?: string;
   documentRevision?: number;
@@ -276,7 +278,8 @@ export interface BrowserEvent {
   type: string;
   payload: unknown;
 }
+/** A refusal is an answer. "operating": the agent uses the page that would go away. */
 export interface Accepted {
   ok: boolean;
-  blocked?: boolean;
+  blocked?: 'operating';
 }

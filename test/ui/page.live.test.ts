@@ -37,7 +37,7 @@ test('The card leads into the workspace, where the agent answers', { timeout: 30
 });
 
 test('Files are found, shown, and shown again when they change', { timeout: 30_000 }, async () => {
-  await shell.press('Alt+2');
+  await shell.press('Alt+3');
   await until(`${one('.entries')}.innerText.includes('note.txt')`);
   await shell.press('ArrowDown');
   await shell.press('Enter');
@@ -51,7 +51,7 @@ test('Files are found, shown, and shown again when they change', { timeout: 30_0
 test('The terminal runs a shell and a program that fills the screen, and outlives a reload', {
   timeout: 30_000,
 }, async () => {
-  await shell.press('Alt+3');
+  await shell.press('Alt+4');
   await until(`/[#$]\\s*$/.test(${terminal})`);
   await shell.type('export KEPT=yes; top');
   await shell.press('Enter');
@@ -60,7 +60,7 @@ test('The terminal runs a shell and a program that fills the screen, and outlive
   await until(`/[#$]\\s*$/.test(${terminal})`);
   await shell.ui.evaluate('void setTimeout(() => location.reload())');
   await until(`${one('.terminal')} && !${terminal} && ${one('#status')}.dataset.state === 'connected'`);
-  await shell.press('Alt+3');
+  await shell.press('Alt+4');
   await until(`/[#$]\\s*$/.test(${terminal})`);
   await shell.type('echo "<$KEPT>"');
   await shell.press('Enter');
