@@ -9,6 +9,7 @@ import { Connection, type Session } from '../../src/engine/chromium/connection.j
 import { Host } from '../../src/engine/chromium/host.js';
 import { startHostServer } from '../../src/engine/chromium/host-server.js';
 import { callText } from '../../src/engine/chromium/page-script.js';
+import type { WebContents } from '../../src/engine/contract.js';
 import { median } from '../bench/median.js';
 import { addView, load, startEngine, type TestEngine } from '../harness/engine.js';
 import { type Site, startSite } from '../harness/site.js';
@@ -68,6 +69,7 @@ async function shellStart(folder: string, url: string): Promise<number> {
     },
   });
   await answer(child, (message) => message.ready === true);
+  // Evaluates once the page has loaded.
   child.send({ id: 1, name: 'evaluate', args: [FIRST_PAINT] });
   const { value } = await answer(child, (message) => message.id === 1);
   child.send({ id: 2, name: 'quit', args: [] });
@@ -108,11 +110,10 @@ async function bareStart(folder: string, url: string): Promise<number> {
   );
   const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {});
   const page = await firstPage(connection);
-  const { result } = await page.send('Runtime.evaluate', {
-    expression: FIRST_PAINT,
-    awaitPromise: true,
-    returnByValue: true,
-  });
+  const paint = () =>
+    page.send('Runtime.evaluate', { expression: FIRST_PAINT, awaitPromise: true, returnByValue: true });
+  // The first try can meet the document that the page is just leaving.
+  const { result } = await paint().catch(paint);
   const ended = new Promise((resolve) => child.once('exit', resolve));
   connection.browser.post('Browser.close');
   await ended;
@@ -197,22 +198,32 @@ async function views(engine: TestEngine, site: Site, report: (line: string) => v
   const bare = await openBare(site.url('/'));
   const window = new engine.BrowserWindow({ show: true, width: 1000, height: 800 });
   await load(window.webContents, site.url('/'));
-  const ours: number[] = [];
+  const open = async (partition: string): Promise<{ page: WebContents; time: number }> => {
+    const started = performance.now();
+    const { page } = addView(engine, window, [0, 0, 800, 600], { webPreferences: { partition } });
+    await page.loadURL(site.url('/'));
+    return { page, time: performance.now() - started };
+  };
+  const further: number[] = [];
+  const first: number[] = [];
   const theirs: number[] = [];
   for (let run = 0; run < RUNS; run++) {
-    const started = performance.now();
-    const { page } = addView(engine, window, [0, 0, 800, 600]);
-    await page.loadURL(site.url('/'));
-    ours.push(performance.now() - started);
-    page.close();
+    const one = await open(`session ${run}`);
     theirs.push(await bare.frame());
+    const two = await open(`session ${run}`);
+    first.push(one.time);
+    further.push(two.time);
+    one.page.close();
+    two.page.close();
   }
   await bare.close();
   window.destroy();
-  const ratio = median(ours) / median(theirs);
-  report(
-    `opening a view: ${median(ours).toFixed(0)} ms, a bare frame ${median(theirs).toFixed(0)} ms, ratio ${ratio.toFixed(2)} (at most 1.2)`,
-  );
+  const compare = (name: string, times: number[]) =>
+    report(
+      `opening ${name}: ${median(times).toFixed(0)} ms, a bare frame ${median(theirs).toFixed(0)} ms, ratio ${(median(times) / median(theirs)).toFixed(2)}`,
+    );
+  compare('a view in a session that has one (at most 1.2)', further);
+  compare('the first view of a session', first);
 }
 
 async function messages(engine: TestEngine, site: Site, report: (line: string) => void): Promise<void> {

@@ -1,3 +1,5 @@
+import { randomBytes } from 'node:crypto';
+
 /**
  * Chromium refuses `file:` addresses in a view, so the engine serves local files under a host name of its own and
  * writes addresses the usual way outside.
@@ -34,7 +36,27 @@ function mapTexts(value: unknown, map: (text: string) => string): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, mapTexts(item, map)]));
 }
 
-/** The empty document of a new view; nobody outside hears of it. */
-export function isBlankStart(url: string): boolean {
-  return url.startsWith('about:blank#v');
+/** No page can guess it, and so be taken for a new view. */
+const SECRET = randomBytes(8).toString('hex');
+const START = new RegExp(`^(?:about:blank#v(\\d+)-${SECRET}$|https?://v(\\d+)-${SECRET}\\.)`);
+
+/**
+ * Where a new view begins: an empty document that nobody outside hears of, whose address names the view. When the first
+ * real address is known it lies on the same site, so that Chromium can go on in the same process; starting another
+ * takes as long as all the rest. No such host exists: the engine answers for it.
+ */
+export function startAddress(view: number, next: string | null): string {
+  const url = next !== null && URL.canParse(next) ? new URL(next) : null;
+  const hasSite = url && /^https?:$/.test(url.protocol) && /[a-z]$/i.test(url.hostname);
+  return hasSite ? `${url.protocol}//v${view}-${SECRET}.${url.hostname}/` : `about:blank#v${view}-${SECRET}`;
+}
+
+export function isStart(url: string): boolean {
+  return START.test(url);
+}
+
+/** The view that begins at this address, or null. */
+export function viewStartingAt(url: string): number | null {
+  const found = START.exec(url);
+  return found ? Number(found[1] ?? found[2]) : null;
 }

@@ -1,8 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
-import { isBlankStart, toOuter } from './addresses.js';
+import { isStart, toOuter } from './addresses.js';
 import { ProtocolError, type Session } from './connection.js';
 import type { Core } from './core.js';
-import { withoutBlankStart } from './navigation.js';
+import { withoutStart } from './navigation.js';
 import type { Page } from './page.js';
 import { printToPdf } from './printing.js';
 
@@ -105,7 +105,7 @@ function targetCommand(
 /** Tells only of this partition's pages and their frames; null withholds an event. */
 export function translateMessage(page: Page, core: Core, method: string, params: unknown): unknown {
   if (method === 'Page.getNavigationHistory') {
-    return withoutBlankStart(params as Protocol.Page.GetNavigationHistoryResponse);
+    return withoutStart(params as Protocol.Page.GetNavigationHistoryResponse);
   }
   if (method === 'Target.targetDestroyed' || method === 'Target.targetCrashed') {
     return isOwn(page, core, (params as { targetId: string }).targetId) ? params : null;
@@ -117,7 +117,7 @@ export function translateMessage(page: Page, core: Core, method: string, params:
     ...info,
     // Outside, a view is a page like any other.
     type: info.type === 'webview' ? 'page' : info.type,
-    url: isBlankStart(info.url) ? 'about:blank' : info.url,
+    url: isStart(info.url) ? 'about:blank' : info.url,
     browserContextId: page.partition.name,
   };
   return { ...(params as object), targetInfo };

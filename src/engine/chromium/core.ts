@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { NativeImage, TestSettings } from '../contract.js';
+import { viewStartingAt } from './addresses.js';
 import { type Chromium, findChromium, startChromium } from './browser-process.js';
 import type { Connection } from './connection.js';
 import { Host } from './host.js';
@@ -7,9 +8,10 @@ import { type HostServer, startHostServer } from './host-server.js';
 import type { Ipc } from './ipc.js';
 import type { Page } from './page.js';
 import type { Partition } from './partition.js';
-import { isViewTarget, Popups } from './popups.js';
+import { Popups } from './popups.js';
 import { childProcesses } from './process-memory.js';
 import { Requests } from './requests.js';
+import { SpareFrame } from './spare-frame.js';
 
 export interface CoreOptions {
   userData: string;
@@ -28,6 +30,7 @@ export class Core {
   readonly host: Host;
   readonly requests: Requests;
   readonly popups: Popups;
+  readonly spare = new SpareFrame(this);
   readonly userAgent: string;
   readonly options: CoreOptions;
   readonly chromium: Chromium;
@@ -115,8 +118,8 @@ export class Core {
   }
 
   #seen(info: Protocol.Target.TargetInfo): void {
-    if (!isViewTarget(info)) return;
-    const view = Number(info.url.slice('about:blank#v'.length));
+    const view = viewStartingAt(info.url);
+    if (view === null) return;
     this.#frames.get(view)?.(info.targetId);
     this.#frames.delete(view);
   }

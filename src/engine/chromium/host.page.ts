@@ -1,6 +1,6 @@
 /** What the shell asks of the page that holds all views. Numbers name views and popups. */
 export type HostOrder =
-  | { order: 'create'; view: number; partition: string; style: FrameStyle }
+  | { order: 'create'; view: number; partition: string; style: FrameStyle; start: string }
   /** Gives the page of a held popup a frame of its own. */
   | { order: 'adopt'; view: number; partition: string; style: FrameStyle; popup: number }
   | { order: 'refuse'; popup: number }
@@ -108,8 +108,7 @@ export function hostPage(binding: string, name: string) {
   const carryOut = (order: HostOrder) => {
     if (order.order === 'create') {
       const frame = make(order.view, order.partition, order.style);
-      // The fragment shows which new target belongs to this frame.
-      frame.src = `about:blank#v${order.view}`;
+      frame.src = order.start;
       document.documentElement.append(frame);
     } else if (order.order === 'adopt') {
       const frame = make(order.view, order.partition, order.style);

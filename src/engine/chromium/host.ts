@@ -81,10 +81,15 @@ export class Host {
     if (this.#orders.length === 1) queueMicrotask(() => this.#flush());
   }
 
-  /** A frame without a page of its own yet; its target shows up under the address `about:blank#v<view>`. */
-  createFrame(view: number, partition: string, style: FrameStyle, owner: FrameOwner): void {
+  /** A frame whose target is to come, under the address of its start. */
+  createFrame(view: number, partition: string, style: FrameStyle, start: string, owner: FrameOwner): void {
     this.#owners.set(view, owner);
-    this.order({ order: 'create', view, partition, style });
+    this.order({ order: 'create', view, partition, style, start });
+  }
+
+  /** Hands a frame over to a page of its own. */
+  ownFrame(view: number, owner: FrameOwner): void {
+    this.#owners.set(view, owner);
   }
 
   adoptPopup(view: number, partition: string, style: FrameStyle, popup: number, owner: FrameOwner): void {

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { LoadError, LoadOptions, WebContentsEvents } from '../contract.js';
-import { isBlankStart, toInner, toOuter } from './addresses.js';
+import { isStart, toInner, toOuter } from './addresses.js';
 import type { EventName, EventParams, Session } from './connection.js';
 import { createCancellableEvent, createEvent, type TypedEmitter } from './emitter.js';
 import type { HostReport } from './host.page.js';
@@ -160,6 +160,11 @@ export class Navigation {
     });
   }
 
+  /** Where the page is about to go, as Chromium sees it. */
+  get destination(): string | null {
+    return this.#load && toInner(this.#load.url);
+  }
+
   get isLoading(): boolean {
     return this.#expected || this.#loadingFrames.size > 0;
   }
@@ -170,7 +175,7 @@ export class Navigation {
 
   /** Entries without the empty document that every view begins with. */
   get history(): Protocol.Page.GetNavigationHistoryResponse {
-    return withoutBlankStart(this.#history);
+    return withoutStart(this.#history);
   }
 
   load(url: string, options: LoadOptions): Promise<void> {
@@ -267,17 +272,17 @@ export class Navigation {
       this.#expected = false;
     }
     if (!this.#loadingFrames.size) {
-      this.#dropBlankStart();
+      this.#dropStart();
       this.#page.events.emit('did-stop-loading', createEvent());
     }
     if (!this.#mainLoading) this.#settled();
   }
 
   /** With the empty document in its history a page could go back to it, and could not close itself. */
-  #dropBlankStart(): void {
+  #dropStart(): void {
     const { entries } = this.#history;
-    if (entries.length !== 2 || !isBlankStart(entries[0]!.url)) return;
-    this.#history = withoutBlankStart(this.#history);
+    if (entries.length !== 2 || !isStart(entries[0]!.url)) return;
+    this.#history = withoutStart(this.#history);
     this.#page.run((session) => session.post('Page.resetNavigationHistory'));
   }
 
@@ -350,7 +355,7 @@ export class Navigation {
 
   #started({ frameId, url, loaderId, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
     const isMainFrame = frameId === this.#mainFrame;
-    if (isMainFrame && isBlankStart(url)) return;
+    if (isMainFrame && isStart(url)) return;
     const refused = isMainFrame && this.#refused === url;
     const isSameDocument = /sameDocument/i.test(navigationType);
     if (refused || isSameDocument) return;
@@ -387,7 +392,7 @@ export class Navigation {
     const answer = this.#answers.get(frame.loaderId);
     this.#answers.clear();
     const url = toOuter(frame.url + (frame.urlFragment ?? ''));
-    if (isBlankStart(url)) return;
+    if (isStart(url)) return;
     if (frame.unreachableUrl) {
       const error = answer && 'error' in answer ? answer.error : 'net::ERR_FAILED';
       this.#refresh(toOuter(frame.unreachableUrl), () => this.#failedWith(toOuter(frame.unreachableUrl!), error));
@@ -482,10 +487,10 @@ export class Navigation {
   }
 }
 
-export function withoutBlankStart(
+export function withoutStart(
   history: Protocol.Page.GetNavigationHistoryResponse,
 ): Protocol.Page.GetNavigationHistoryResponse {
-  const skipped = history.entries[0] && isBlankStart(history.entries[0].url) ? 1 : 0;
+  const skipped = history.entries[0] && isStart(history.entries[0].url) ? 1 : 0;
   return { currentIndex: history.currentIndex - skipped, entries: history.entries.slice(skipped) };
 }
 

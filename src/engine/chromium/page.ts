@@ -11,7 +11,7 @@ import type {
   WebPreferences,
   WindowOpenHandler,
 } from '../contract.js';
-import { FILES_HOST, toOuter } from './addresses.js';
+import { FILES_HOST, startAddress, toOuter } from './addresses.js';
 import { translateCommand, translateMessage } from './commands.js';
 import type { Session } from './connection.js';
 import type { Core } from './core.js';
@@ -69,9 +69,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   constructor(core: Core, preferences: WebPreferences, popup?: { number: number; targetId: string; url: string }) {
     super();
     this.#core = core;
-    this.id = core.nextId();
     this.partition =
       (preferences.session as Partition | undefined) ?? core.options.partition(preferences.partition ?? '');
+    const spare = popup ? null : core.spare.take(this.partition);
+    this.id = spare?.view ?? core.nextId();
     this.#userAgent = core.userAgent;
     this.#disableDialogs = preferences.disableDialogs ?? false;
     this.isTrusted = preferences.preload !== undefined;
@@ -111,14 +112,23 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       translate: (method, params, session, isRoot) => translateCommand(this, core, method, params, session, isRoot),
       filter: (method, params) => translateMessage(this, core, method, params),
     });
+    if (!this.isTrusted) this.once('did-finish-load', () => core.spare.prepare(this.partition, this.getURL()));
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
       this.navigation.beginAsPopup(popup.url);
       core.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup.number, owner);
       this.#attach(popup.targetId, true);
+    } else if (spare) {
+      core.host.ownFrame(this.id, owner);
+      this.#attach(spare.targetId);
     } else {
       core.onFrameTarget(this.id, (targetId) => this.#attach(targetId));
-      core.host.createFrame(this.id, this.partition.name, this.surface.style, owner);
+      // By then the shell has usually said where the page is to go.
+      queueMicrotask(() => {
+        if (this.#destroyed) return;
+        const start = startAddress(this.id, this.navigation.destination);
+        core.host.createFrame(this.id, this.partition.name, this.surface.style, start, owner);
+      });
     }
   }
 
@@ -311,6 +321,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     session?.failPending('target closed while handling command');
     this.debugger.lose('target closed');
     this.navigation.destroyed(new Error('The page is destroyed'));
+    this.#core.spare.pageClosed(this.partition);
     if (this.#core.focused === this) this.#core.focusMoved(null);
     this.emit('destroyed', createEvent());
   }

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebPreferences, WindowOpenDetails } from '../contract.js';
-import { isBlankStart, toOuter } from './addresses.js';
+import { toOuter } from './addresses.js';
 import type { Core } from './core.js';
 import type { HostReport } from './host.page.js';
 import { Page } from './page.js';
@@ -94,8 +94,4 @@ export class Popups {
     this.#core.requests.refuse(targetId);
     page.destroy();
   }
-}
-
-export function isViewTarget({ type, url }: Protocol.Target.TargetInfo): boolean {
-  return type === 'webview' && isBlankStart(url);
 }

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { LoadOptions, ResourceType } from '../contract.js';
-import { isInnerFile, toOuter } from './addresses.js';
+import { isInnerFile, isStart, toOuter } from './addresses.js';
 import type { Connection } from './connection.js';
 import { serveFile } from './local-files.js';
 import type { Partition } from './partition.js';
@@ -41,6 +41,8 @@ const OWN_ORIGIN = {
     'sandbox allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals allow-downloads allow-pointer-lock allow-top-navigation',
 };
 const FOR_OWN_ORIGIN = { name: 'Access-Control-Allow-Origin', value: 'null' };
+
+const EMPTY_PAGE = [{ name: 'Content-Type', value: 'text/html' }];
 
 /** Every request of every view passes here before a byte of it leaves. */
 export class Requests {
@@ -123,6 +125,14 @@ export class Requests {
     const isMainFrame = page?.targetId === frameId && resourceType === 'Document';
     const fail = (errorReason: Protocol.Network.ErrorReason) =>
       this.#connection.browser.post('Fetch.failRequest', { requestId, errorReason });
+    if (isStart(url)) {
+      this.#connection.browser.post('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: 200,
+        responseHeaders: EMPTY_PAGE,
+      });
+      return;
+    }
     if (this.#refused.has(frameId) || (isMainFrame && page.takeRefused(url))) {
       fail('Aborted');
       return;
