@@ -34,7 +34,7 @@ export function translateCommand(
   // Both are refused for a frame.
   if (method === 'Page.captureScreenshot') return page.whilePainted(() => session.sendAny(method, params));
   if (method === 'Page.printToPDF' && isRoot) {
-    return printToPdf(core.connection, { session, targetId: page.targetId }, params);
+    return printToPdf(core, { session, targetId: page.targetId }, params);
   }
   if (method.startsWith('Target.')) return targetCommand(page, core, method, params);
   if (method.startsWith('Browser.') || method.startsWith('SystemInfo.')) {

@@ -107,13 +107,21 @@ export class Core {
     browser.on('Target.targetCreated', ({ targetInfo }) => {
       this.#seen(targetInfo);
       this.popups.targetCreated(targetInfo);
+      if (targetInfo.type.endsWith('worker')) this.requests.addWorker(targetInfo.targetId);
     });
     browser.on('Target.targetInfoChanged', ({ targetInfo }) => this.#seen(targetInfo));
-    browser.on('Target.targetDestroyed', ({ targetId }) => this.pages.get(targetId)?.destroy());
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      this.pages.get(targetId)?.destroy();
+      this.requests.removeTarget(targetId);
+    });
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       this.pages.get(targetId)?.processGone(status, errorCode);
     });
-    browser.post('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'webview' }, { type: 'other' }] });
+    this.requests.addOwn(this.host.targetId);
+    browser.post('Target.setDiscoverTargets', {
+      discover: true,
+      filter: ['webview', 'other', 'service_worker', 'shared_worker'].map((type) => ({ type })),
+    });
     this.requests.start().catch(() => {});
   }
 

@@ -11,23 +11,21 @@ import type {
   WebPreferences,
   WindowOpenHandler,
 } from '../contract.js';
-import { FILES_HOST, startAddress, toOuter } from './addresses.js';
+import { startAddress, toOuter } from './addresses.js';
 import { translateCommand, translateMessage } from './commands.js';
 import type { Session } from './connection.js';
 import type { Core } from './core.js';
 import { PageDebugger } from './debugger.js';
 import { createCancellableEvent, createEvent, TypedEmitter } from './emitter.js';
+import { Frames } from './frames.js';
 import type { HostReport } from './host.page.js';
 import { PageBridge } from './ipc.js';
 import { Navigation } from './navigation.js';
-import { callText } from './page-script.js';
 import type { Partition } from './partition.js';
 import type { RequestingPage } from './requests.js';
 import { Surface } from './surface.js';
-import { pageWorld, type WorldReport } from './world.page.js';
+import type { WorldReport } from './world.page.js';
 
-const WORLD = 'quor-engine';
-const WORLD_BINDING = 'quorReport';
 /** Each level makes a page a fifth larger. */
 const ZOOM_STEP = 1.2;
 
@@ -54,6 +52,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   targetId = '';
   readonly #core: Core;
   readonly #bridge: PageBridge | null;
+  readonly #frames: Frames;
   readonly #disableDialogs: boolean;
   /** The engine's own session on the page; commands queue until it exists. */
   #session: Session | null = null;
@@ -112,6 +111,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       translate: (method, params, session, isRoot) => translateCommand(this, core, method, params, session, isRoot),
       filter: (method, params) => translateMessage(this, core, method, params),
     });
+    this.#frames = new Frames({
+      connection: core.connection,
+      requests: core.requests,
+      page: this,
+      hear: (report, session, contextId) => this.#hearWorld(report, session, contextId),
+    });
     if (!this.isTrusted) this.once('did-finish-load', () => core.spare.prepare(this.partition, this.getURL()));
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
@@ -163,7 +168,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (this.#destroyed) return;
     this.targetId = targetId;
     this.#core.pages.set(targetId, this);
-    this.#core.requests.addPage(this);
+    this.#core.requests.addFrame(targetId, this);
     for (const use of this.#whenTarget.splice(0)) use(targetId);
     const { connection } = this.#core;
     connection.browser.send('Target.attachToTarget', { targetId, flatten: true }).then(
@@ -202,37 +207,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     session.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
     this.partition.protocol.install(session);
     this.#bridge?.install(session);
-    const ready = this.#enterWorld(session);
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
-      const child = this.#core.connection.session(sessionId);
-      child.post('Page.enable');
-      child.post('Runtime.enable');
-      this.#enterWorld(child).catch(() => {});
-    });
-    session.post('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: false,
-      flatten: true,
-      filter: [{ type: 'iframe' }],
-    });
-    return ready;
-  }
-
-  /** Puts the engine's own world into every frame that the session reaches. */
-  #enterWorld(session: Session): Promise<unknown> {
-    session.on('Page.frameAttached', ({ frameId }) => this.#core.requests.addFrame(frameId, this));
-    session.on('Page.frameDetached', ({ frameId, reason }) => {
-      if (reason === 'remove') this.#core.requests.removeFrame(frameId);
-    });
-    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === WORLD_BINDING) this.#hearWorld(JSON.parse(payload) as WorldReport, session, executionContextId);
-    });
-    session.post('Runtime.addBinding', { name: WORLD_BINDING, executionContextName: WORLD });
-    return session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: callText(pageWorld, WORLD_BINDING, FILES_HOST),
-      worldName: WORLD,
-      runImmediately: true,
-    });
+    return this.#frames.enter(session);
   }
 
   #hearWorld(report: WorldReport, session: Session, contextId: number): void {
@@ -269,28 +244,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     else {
       const wasFirst = this.navigation.isFirstOfPopup;
       this.navigation.hearFrame(report);
-      if (wasFirst && !this.navigation.isFirstOfPopup) this.#catchUp();
+      if (wasFirst && !this.navigation.isFirstOfPopup) this.run((session) => this.#frames.catchUp(session));
     }
-  }
-
-  /** A popup's first document is there before the engine's script for new documents is. */
-  #catchUp(): void {
-    this.run((session) => {
-      session
-        .send('Page.createIsolatedWorld', { frameId: this.targetId, worldName: WORLD })
-        .then(({ executionContextId: contextId }) => {
-          session.post('Runtime.evaluate', { expression: callText(pageWorld, WORLD_BINDING, FILES_HOST), contextId });
-        })
-        .catch(() => {
-          // The document has already made room for the next one, which gets the script in time.
-        });
-      session.send('Page.getFrameTree').then(
-        ({ frameTree }) => {
-          for (const { frame } of frameTree.childFrames ?? []) this.#core.requests.addFrame(frame.id, this);
-        },
-        () => {},
-      );
-    });
   }
 
   // Ends

@@ -6,12 +6,13 @@ import type { Protocol } from 'devtools-protocol';
 import type { Connection, Session } from './connection.js';
 import { readFormState, restoreFormState } from './form-state.page.js';
 import { callText } from './page-script.js';
+import type { Requests } from './requests.js';
 
 const WORLD = 'quor-print';
 
 /** A view can't be printed, so a saved copy of it is, in a page of its own that nobody sees. */
 export async function printToPdf(
-  connection: Connection,
+  { connection, requests }: { connection: Connection; requests: Requests },
   view: { session: Session; targetId: string },
   options: Protocol.Page.PrintToPDFRequest,
 ): Promise<Protocol.Page.PrintToPDFResponse> {
@@ -24,6 +25,7 @@ export async function printToPdf(
     const file = join(folder, 'page.mhtml');
     await writeFile(file, copy);
     ({ targetId } = await browser.send('Target.createTarget', { url: 'about:blank', background: true }));
+    requests.addOwn(targetId);
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const session = connection.session(sessionId);
     const { errorText } = await session.send('Page.navigate', { url: pathToFileURL(file).href });
@@ -31,7 +33,10 @@ export async function printToPdf(
     await inWorld(session, targetId, callText(restoreFormState, state as never));
     return await session.send('Page.printToPDF', { ...options, transferMode: 'ReturnAsBase64' });
   } finally {
-    if (targetId) browser.post('Target.closeTarget', { targetId });
+    if (targetId) {
+      browser.post('Target.closeTarget', { targetId });
+      requests.removeTarget(targetId);
+    }
     await rm(folder, { recursive: true, force: true });
   }
 }

@@ -43,12 +43,19 @@ const OWN_ORIGIN = {
 const FOR_OWN_ORIGIN = { name: 'Access-Control-Allow-Origin', value: 'null' };
 
 const EMPTY_PAGE = [{ name: 'Content-Type', value: 'text/html' }];
+/** After that a frame's request is decided as a worker's is. */
+const LONGEST_UNKNOWN_MS = 1000;
 
 /** Every request of every view passes here before a byte of it leaves. */
 export class Requests {
   readonly #connection: Connection;
-  readonly #frames = new Map<string, RequestingPage>();
-  readonly #pages = new Set<RequestingPage>();
+  readonly #frames = new Map<string, { page: RequestingPage; url: string }>();
+  /** Workers that several pages may share. */
+  readonly #workers = new Set<string>();
+  /** Pages that the engine opened for itself. */
+  readonly #own = new Set<string>();
+  /** Requests of frames that have not been announced yet. */
+  readonly #unknown = new Map<string, (() => void)[]>();
   /** First requests of popups that nobody has adopted yet, by the popup's target. */
   readonly #held = new Map<string, (() => void)[]>();
   readonly #refused = new Set<string>();
@@ -73,18 +80,23 @@ export class Requests {
     this.start().catch(() => {});
   }
 
-  addPage(page: RequestingPage): void {
-    this.#pages.add(page);
-    this.addFrame(page.targetId, page);
+  addFrame(frameId: string, page: RequestingPage, url = ''): void {
+    this.#frames.set(frameId, { page, url });
+    this.#known(frameId);
   }
 
-  addFrame(frameId: string, page: RequestingPage): void {
-    this.#frames.set(frameId, page);
+  addWorker(targetId: string): void {
+    this.#workers.add(targetId);
+    this.#known(targetId);
+  }
+
+  addOwn(targetId: string): void {
+    this.#own.add(targetId);
   }
 
   /** Whether a frame, or a target that is one, lies in this page. */
   owns(page: RequestingPage, frameId: string): boolean {
-    return this.#frames.get(frameId) === page;
+    return this.#frames.get(frameId)?.page === page;
   }
 
   removeFrame(frameId: string): void {
@@ -92,8 +104,13 @@ export class Requests {
   }
 
   removePage(page: RequestingPage): void {
-    this.#pages.delete(page);
-    for (const [frameId, owner] of this.#frames) if (owner === page) this.#frames.delete(frameId);
+    for (const [frameId, frame] of this.#frames) if (frame.page === page) this.#frames.delete(frameId);
+  }
+
+  removeTarget(targetId: string): void {
+    this.#workers.delete(targetId);
+    this.#own.delete(targetId);
+    this.#refused.delete(targetId);
   }
 
   /** Keeps the requests of a new popup until it is released. */
@@ -114,18 +131,8 @@ export class Requests {
   }
 
   #paused(event: Protocol.Fetch.RequestPausedEvent): void {
-    const held = this.#held.get(event.frameId);
-    if (held) held.push(() => this.#decide(event));
-    else this.#decide(event);
-  }
-
-  #decide({ requestId, request, frameId, resourceType }: Protocol.Fetch.RequestPausedEvent): void {
-    const url = request.url + (request.urlFragment ?? '');
-    const page = this.#frames.get(frameId);
-    const isMainFrame = page?.targetId === frameId && resourceType === 'Document';
-    const fail = (errorReason: Protocol.Network.ErrorReason) =>
-      this.#connection.browser.post('Fetch.failRequest', { requestId, errorReason });
-    if (isStart(url)) {
+    const { frameId, requestId, request } = event;
+    if (isStart(request.url)) {
       this.#connection.browser.post('Fetch.fulfillRequest', {
         requestId,
         responseCode: 200,
@@ -133,6 +140,33 @@ export class Requests {
       });
       return;
     }
+    if (this.#own.has(frameId)) {
+      this.#connection.browser.post('Fetch.continueRequest', { requestId });
+      return;
+    }
+    const decide = () => this.#decide(event);
+    const held = this.#held.get(frameId);
+    if (held) held.push(decide);
+    else if (this.#frames.has(frameId) || this.#workers.has(frameId) || this.#refused.has(frameId)) decide();
+    else {
+      // A new frame can ask for something before its page's session has told of it.
+      this.#unknown.set(frameId, [...(this.#unknown.get(frameId) ?? []), decide]);
+      setTimeout(() => this.#known(frameId), LONGEST_UNKNOWN_MS).unref();
+    }
+  }
+
+  #known(frameId: string): void {
+    const waiting = this.#unknown.get(frameId) ?? [];
+    this.#unknown.delete(frameId);
+    for (const decide of waiting) decide();
+  }
+
+  #decide({ requestId, request, frameId, resourceType }: Protocol.Fetch.RequestPausedEvent): void {
+    const url = request.url + (request.urlFragment ?? '');
+    const page = this.#frames.get(frameId)?.page;
+    const isMainFrame = page?.targetId === frameId && resourceType === 'Document';
+    const fail = (errorReason: Protocol.Network.ErrorReason) =>
+      this.#connection.browser.post('Fetch.failRequest', { requestId, errorReason });
     if (this.#refused.has(frameId) || (isMainFrame && page.takeRefused(url))) {
       fail('Aborted');
       return;
@@ -168,12 +202,12 @@ export class Requests {
     }
   }
 
-  /** A worker's request names no view: every partition that has a page of its origin is asked. */
+  /** A worker's request names no view: every partition that shows something of its origin is asked, or else all. */
   #partitionsFor(request: Protocol.Network.Request): Partition[] {
     const source = request.headers.Referer ?? request.headers.Origin ?? request.url;
-    const origin = URL.canParse(source) ? new URL(source).origin : '';
-    const found = [...this.#pages].filter((page) => originOf(page.currentURL()) === origin);
-    return [...new Set(found.map((page) => page.partition))];
+    const frames = [...this.#frames.values()];
+    const found = frames.filter(({ url }) => originOf(url) === originOf(source));
+    return [...new Set((found.length ? found : frames).map(({ page }) => page.partition))];
   }
 
   /** Any page can name the files' host, so only loads by the shell and documents from there are answered. */

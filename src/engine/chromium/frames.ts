@@ -1,0 +1,91 @@
+import type { Protocol } from 'devtools-protocol';
+import { FILES_HOST } from './addresses.js';
+import type { Connection, Session } from './connection.js';
+import { callText } from './page-script.js';
+import type { RequestingPage, Requests } from './requests.js';
+import { pageWorld, type WorldReport } from './world.page.js';
+
+const WORLD = 'quor-engine';
+const BINDING = 'quorReport';
+
+export interface FramesOptions {
+  connection: Connection;
+  requests: Requests;
+  page: RequestingPage;
+  /** `session` and `contextId` lead back to the frame that reports. */
+  hear(report: WorldReport, session: Session, contextId: number): void;
+}
+
+/**
+ * Reaches every frame of a page: puts the engine's own world into it, and notes that its requests are this page's.
+ * Frames of other sites have sessions of their own, and those inside them again.
+ */
+export class Frames {
+  readonly #options: FramesOptions;
+
+  constructor(options: FramesOptions) {
+    this.#options = options;
+  }
+
+  /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
+  enter(session: Session): Promise<unknown> {
+    const { connection, requests, page, hear } = this.#options;
+    session.on('Page.frameAttached', ({ frameId }) => requests.addFrame(frameId, page));
+    session.on('Page.frameNavigated', ({ frame }) => requests.addFrame(frame.id, page, frame.url));
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') requests.removeFrame(frameId);
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === BINDING) hear(JSON.parse(payload) as WorldReport, session, executionContextId);
+    });
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      requests.addFrame(targetInfo.targetId, page, targetInfo.url);
+      const child = connection.session(sessionId);
+      child.post('Page.enable');
+      child.post('Runtime.enable');
+      this.enter(child).catch(() => {
+        // The frame has gone already.
+      });
+      this.#addPresent(child);
+    });
+    session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
+    const entered = session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: callText(pageWorld, BINDING, FILES_HOST),
+      worldName: WORLD,
+      runImmediately: true,
+    });
+    session.post('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    });
+    return entered;
+  }
+
+  /** For a popup, whose first document is there before the script for new documents is. */
+  catchUp(session: Session): void {
+    session
+      .send('Page.createIsolatedWorld', { frameId: this.#options.page.targetId, worldName: WORLD })
+      .then(({ executionContextId: contextId }) => {
+        session.post('Runtime.evaluate', { expression: callText(pageWorld, BINDING, FILES_HOST), contextId });
+      })
+      .catch(() => {
+        // The document has already made room for the next one, which gets the script in time.
+      });
+    this.#addPresent(session);
+  }
+
+  #addPresent(session: Session): void {
+    const add = ({ frame, childFrames = [] }: Protocol.Page.FrameTree) => {
+      this.#options.requests.addFrame(frame.id, this.#options.page, frame.url);
+      for (const child of childFrames) add(child);
+    };
+    session.send('Page.getFrameTree').then(
+      ({ frameTree }) => add(frameTree),
+      () => {
+        // The frame has gone already.
+      },
+    );
+  }
+}
