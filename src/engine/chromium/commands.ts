@@ -6,6 +6,20 @@ import { withoutStart } from './navigation.js';
 import type { Page } from './page.js';
 import { printToPdf } from './printing.js';
 
+/** What reaches no further than the partition's pages. */
+const TARGET_COMMANDS = new Set(
+  [
+    'setDiscoverTargets',
+    'setAutoAttach',
+    'getTargetInfo',
+    'getTargets',
+    'attachToTarget',
+    'detachFromTarget',
+    'activateTarget',
+    'closeTarget',
+  ].map((name) => `Target.${name}`),
+);
+
 /**
  * Carries out the commands that mean something else on a view than on a page of its own. Some of them would reach
  * every other page, or reload the one that holds them all.
@@ -37,9 +51,11 @@ export function translateCommand(
     return printToPdf(core, { session, targetId: page.targetId }, params);
   }
   if (method.startsWith('Target.')) return targetCommand(page, core, method, params);
-  if (method.startsWith('Browser.') || method.startsWith('SystemInfo.')) {
+  if (method === 'Browser.getVersion' || method.startsWith('SystemInfo.')) {
     return core.connection.browser.sendAny(method, params);
   }
+  // The rest acts on the whole engine.
+  if (method.startsWith('Browser.')) return Promise.reject(new ProtocolError('Not allowed'));
   return undefined;
 }
 
@@ -74,6 +90,7 @@ function targetCommand(
   method: string,
   params: Record<string, unknown>,
 ): Promise<unknown> | undefined {
+  if (!TARGET_COMMANDS.has(method)) return Promise.reject(new ProtocolError('Not allowed'));
   const { targetId } = params as { targetId?: string };
   if (targetId !== undefined && targetId !== page.targetId) {
     const other = core.pages.get(targetId);
@@ -96,7 +113,11 @@ function targetCommand(
   if (method === 'Target.getTargets') {
     return core.connection.browser.sendAny(method, params).then((result) => {
       const { targetInfos } = result as Protocol.Target.GetTargetsResponse;
-      return { targetInfos: targetInfos.filter((info) => isOwn(page, core, info.targetId)) };
+      return {
+        targetInfos: targetInfos
+          .filter((info) => isOwn(page, core, info.targetId))
+          .map((info) => outerInfo(page, info)),
+      };
     });
   }
   return undefined;
@@ -107,20 +128,25 @@ export function translateMessage(page: Page, core: Core, method: string, params:
   if (method === 'Page.getNavigationHistory') {
     return withoutStart(params as Protocol.Page.GetNavigationHistoryResponse);
   }
+  // By now the target may be nobody's any more.
   if (method === 'Target.targetDestroyed' || method === 'Target.targetCrashed') {
-    return isOwn(page, core, (params as { targetId: string }).targetId) ? params : null;
+    return page.toldTargets.has((params as { targetId: string }).targetId) ? params : null;
   }
   const info = (params as { targetInfo?: Protocol.Target.TargetInfo }).targetInfo;
   if (!method.startsWith('Target.') || !info) return params;
   if (method !== 'Target.attachedToTarget' && !isOwn(page, core, info.targetId)) return null;
-  const targetInfo = {
+  page.toldTargets.add(info.targetId);
+  return { ...(params as object), targetInfo: outerInfo(page, info) };
+}
+
+function outerInfo(page: Page, info: Protocol.Target.TargetInfo): Protocol.Target.TargetInfo {
+  return {
     ...info,
     // Outside, a view is a page like any other.
     type: info.type === 'webview' ? 'page' : info.type,
     url: isStart(info.url) ? 'about:blank' : info.url,
     browserContextId: page.partition.name,
   };
-  return { ...(params as object), targetInfo };
 }
 
 function isOwn(page: Page, core: Core, targetId: string): boolean {

@@ -12,6 +12,9 @@ export class ProtocolError extends Error {
   override name = 'ProtocolError';
 }
 
+/** Commands that a crashed page still answers, since they load it anew. A dead page leaves any other open for ever. */
+const REVIVING = new Set(['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry']);
+
 interface PendingCommand {
   session: string;
   resolve: (result: unknown) => void;
@@ -143,6 +146,9 @@ export class Session {
   readonly #taps = new Set<(method: string, params: unknown) => void>();
   readonly #endings = new Set<() => void>();
   #ended = false;
+  #crashed = false;
+  /** While a crashed target is being loaded anew: it would refuse what arrives before its new process. */
+  #revived: { done: Promise<void>; settle: () => void } | null = null;
 
   constructor(connection: Connection, id: string) {
     this.#connection = connection;
@@ -159,6 +165,9 @@ export class Session {
 
   sendAny(method: string, params?: object): Promise<unknown> {
     if (this.#ended) return Promise.reject(new ProtocolError('target closed while handling command'));
+    if (REVIVING.has(method)) this.revive();
+    else if (this.#revived) return this.#revived.done.then(() => this.sendAny(method, params));
+    if (this.#crashed) return Promise.reject(new ProtocolError('Target crashed'));
     return this.#connection.send(this.id, method, params);
   }
 
@@ -193,7 +202,29 @@ export class Session {
     this.#connection.failPending(this.id, reason);
   }
 
+  /** A crashed target is about to be loaded anew. */
+  revive(): void {
+    if (!this.#crashed) return;
+    this.#crashed = false;
+    let settle = () => {};
+    const done = new Promise<void>((resolve) => {
+      settle = resolve;
+    });
+    this.#revived = { done, settle };
+  }
+
+  #settle(crashed: boolean): void {
+    this.#crashed = crashed;
+    this.#revived?.settle();
+    this.#revived = null;
+  }
+
   deliver(method: string, params: unknown): void {
+    if (method === 'Inspector.targetReloadedAfterCrash') this.#settle(false);
+    else if (method === 'Inspector.targetCrashed') {
+      this.#settle(true);
+      this.failPending('Target crashed');
+    }
     for (const handler of this.#handlers.get(method) ?? []) handler(params as never);
     for (const handler of this.#taps) handler(method, params);
   }
@@ -201,6 +232,7 @@ export class Session {
   end(): void {
     if (this.#ended) return;
     this.#ended = true;
+    this.#settle(false);
     for (const handler of this.#endings) handler();
     this.#handlers.clear();
     this.#taps.clear();

@@ -9,7 +9,6 @@ export interface DebuggedPage {
   /** Whether the page's documents come from local files, whose addresses are written otherwise inside. */
   showsFiles(): boolean;
   isDestroyed(): boolean;
-  isCrashed(): boolean;
   /** Another debugger holds the page. */
   isTaken(): boolean;
   /** Carries out the commands that would act on more than this page; undefined leaves one to Chromium. */
@@ -22,9 +21,6 @@ export interface DebuggedPage {
   /** Changes or withholds (null) what an event or an answer tells of other pages. */
   filter(method: string, params: unknown): unknown;
 }
-
-/** Commands that a crashed page still answers, since they load it anew. */
-const REVIVING = new Set(['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry']);
 
 /** A protocol client of its own on a page, apart from the engine's. */
 export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugger {
@@ -92,15 +88,14 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
     this.emit('detach', createEvent(), reason);
   }
 
-  /** A dead page answers nothing any more. */
-  crashed(): void {
-    for (const session of this.#sessions) session.failPending('Target crashed');
+  /** A crashed page is about to be loaded anew. */
+  revive(): void {
+    this.#root?.revive();
   }
 
   sendCommand(method: string, params: object = {}, sessionId?: string): Promise<unknown> {
     if (!this.#attached) return Promise.reject(new ProtocolError('No target available'));
     if (sessionId === '') return Promise.reject(new ProtocolError('Empty session id is not allowed'));
-    if (this.#page.isCrashed() && !REVIVING.has(method)) return Promise.reject(new ProtocolError('Target crashed'));
     if (sessionId !== undefined) {
       const session = [...this.#sessions].find(({ id }) => id === sessionId);
       if (!session) return Promise.reject(new ProtocolError('Session with given id not found.'));

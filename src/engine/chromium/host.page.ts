@@ -40,6 +40,7 @@ export function hostPage(binding: string, name: string) {
   const frames = new Map<number, ControlledFrame>();
   const popups = new Map<number, { attach(frame: Element): void; discard(): void }>();
   const permissions = new Map<number, { allow(): void; deny(): void }>();
+  const dialogs = new Map<number, object>();
   let lastHeld = 0;
   const tell = (report: HostReport) => send(JSON.stringify(report));
 
@@ -74,6 +75,11 @@ export function hostPage(binding: string, name: string) {
       lastHeld += 1;
       permissions.set(lastHeld, request);
       tell({ report: 'permission', view, request: lastHeld, permission, url: request.url ?? '' });
+    });
+    frame.addEventListener('dialog', (event) => {
+      // Otherwise it would be closed at once. Held on to, it waits for an answer over the protocol.
+      event.preventDefault();
+      dialogs.set(view, (event as Event & { dialog: object }).dialog);
     });
     frame.addEventListener('newwindow', (event) => {
       const popup = event as Event & {
@@ -126,6 +132,7 @@ export function hostPage(binding: string, name: string) {
       if (order.order === 'style') Object.assign(frame.style, order.style);
       else if (order.order === 'remove') {
         frames.delete(order.view);
+        dialogs.delete(order.view);
         frame.remove();
       } else {
         (frame as unknown as Record<string, (...args: unknown[]) => unknown>)[order.method]!(...order.args);

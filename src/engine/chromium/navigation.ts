@@ -166,7 +166,7 @@ export class Navigation {
   }
 
   get isLoading(): boolean {
-    return this.#expected || this.#loadingFrames.size > 0;
+    return this.#expected || this.#mainLoading || this.#loadingFrames.size > 0;
   }
 
   get isLoadingMainFrame(): boolean {

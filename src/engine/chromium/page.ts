@@ -50,6 +50,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly navigation: Navigation;
   openHandler: WindowOpenHandler | null = null;
   targetId = '';
+  /** Targets that the shell's debugger has heard of. */
+  readonly toldTargets = new Set<string>();
   readonly #core: Core;
   readonly #bridge: PageBridge | null;
   readonly #frames: Frames;
@@ -60,6 +62,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   #whenTarget: ((targetId: string) => void)[] = [];
   #destroyed = false;
   #crashed = false;
+  /** The kind of the dialog that the page shows. */
+  #dialog: Protocol.Page.DialogType | null = null;
   #load: { url: string; options: LoadOptions } | null = null;
   #zoom = 1;
   #userAgent: string;
@@ -106,11 +110,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       whenTarget: (use) => this.whenTarget(use),
       showsFiles: () => this.getURL().startsWith('file:'),
       isDestroyed: () => this.#destroyed,
-      isCrashed: () => this.#crashed,
       isTaken: () => core.options.settings.debuggerTaken,
       translate: (method, params, session, isRoot) => translateCommand(this, core, method, params, session, isRoot),
       filter: (method, params) => translateMessage(this, core, method, params),
     });
+    this.debugger.on('detach', () => this.#answerDialog());
     this.#frames = new Frames({
       connection: core.connection,
       requests: core.requests,
@@ -193,9 +197,17 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   /** Resolves when the page's process has taken up what every document needs. */
   #prepare(session: Session): Promise<unknown> {
-    session.on('Inspector.targetCrashed', () => this.#sessionCrashed(session));
+    session.on('Inspector.targetReloadedAfterCrash', () => {
+      this.#crashed = false;
+    });
     session.on('Page.windowOpen', (event) => this.#core.popups.opened(this, event));
-    session.on('Page.javascriptDialogOpening', (event) => this.#dialogOpened(session, event));
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      this.#dialog = type;
+      if (!this.debugger.isAttached() || this.#disableDialogs) this.#answerDialog();
+    });
+    session.on('Page.javascriptDialogClosed', () => {
+      this.#dialog = null;
+    });
     session.on('Runtime.consoleAPICalled', (event) => this.#console(event));
     session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
       const message = exceptionDetails.exception?.description ?? exceptionDetails.text;
@@ -250,9 +262,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   // Ends
 
-  #sessionCrashed(session: Session): void {
-    session.failPending('Target crashed');
-    this.debugger.crashed();
+  #revive(): void {
+    this.#crashed = false;
+    this.#session?.revive();
+    this.debugger.revive();
   }
 
   processGone(status: string, exitCode: number): void {
@@ -318,7 +331,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   loadURL(url: string, options: LoadOptions = {}): Promise<void> {
     if (this.#destroyed) return Promise.reject(new Error('The page is destroyed'));
     if (options.userAgent) this.setUserAgent(options.userAgent);
-    this.#crashed = false;
+    this.#revive();
     const done = this.navigation.load(url, options);
     // Callers follow the page's events; the promise is theirs to use or to leave.
     done.catch(() => {});
@@ -326,7 +339,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   reload(): void {
-    this.#crashed = false;
+    this.#revive();
     this.navigation.expect();
     this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'reload', args: [] }));
   }
@@ -418,9 +431,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#bridge?.send(channel, args);
   }
 
-  #dialogOpened(session: Session, { type }: Protocol.Page.JavascriptDialogOpeningEvent): void {
-    if (this.debugger.isAttached() && !this.#disableDialogs) return;
-    session.post('Page.handleJavaScriptDialog', { accept: type === 'alert' });
+  /** An open dialog stops the page, so one that the shell's debugger does not answer is answered here. */
+  #answerDialog(): void {
+    if (!this.#dialog) return;
+    const accept = this.#dialog === 'alert';
+    this.run((session) => session.post('Page.handleJavaScriptDialog', { accept }));
   }
 
   #console({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPICalledEvent): void {
