@@ -3,6 +3,8 @@ import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 
 const PERSISTENT = 'persist:';
+/** The hash by which Chromium names the engine's own app, as long as a new profile has no folder for it yet. */
+const APP = 'iW6r+ax9eaa6z1Xlax2yfILyx44cRv+Y+63QTxn7eDoI=';
 
 /**
  * Chromium names a partition's folder by a hash. A folder with the partition's own name, kept beside, tells who it
@@ -21,13 +23,13 @@ export class PartitionFolders {
     const plain = name.slice(PERSISTENT.length);
     if (plain !== basename(plain)) throw new Error(`'${plain}' can't name a partition`);
     mkdirSync(join(this.#userData, 'Partitions', plain), { recursive: true });
-    return join(this.#appFolder() ?? join(this.#userData, 'Storage', 'ext', 'app'), folderName(plain));
+    return join(this.#appFolder(), folderName(plain));
   }
 
   /** Before Chromium starts: removes the storage of partitions that are no longer claimed. */
   prune(): void {
     const app = this.#appFolder();
-    if (!app) return;
+    if (!existsSync(app)) return;
     const names = join(this.#userData, 'Partitions');
     const claimed = new Set((existsSync(names) ? readdirSync(names) : []).map(folderName));
     for (const folder of readdirSync(app)) {
@@ -37,10 +39,10 @@ export class PartitionFolders {
     }
   }
 
-  #appFolder(): string | null {
-    const all = join(this.#userData, 'Storage', 'ext');
-    const [app] = existsSync(all) ? readdirSync(all) : [];
-    return app ? join(all, app) : null;
+  #appFolder(): string {
+    const all = join(this.#userData, 'Default', 'Storage', 'ext');
+    const [app = APP] = existsSync(all) ? readdirSync(all) : [];
+    return join(all, app);
   }
 }
 
