@@ -4,7 +4,7 @@ import { checkRooms } from './rooms.mjs';
 import { main, setup, step, toolPath } from './setup.mjs';
 
 export function lint() {
-  step(toolPath('biome'), ['ci', '--log-level=warn', '.']);
+  step(toolPath('biome'), ['ci', `--colors=${process.stdout.isTTY ? 'force' : 'off'}`, '--log-level=warn', '.']);
   const problems = checkRooms();
   if (problems.length) {
     console.error(problems.join('\n'));
