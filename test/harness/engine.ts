@@ -11,19 +11,23 @@ export interface TestEngine extends Engine {
   readonly userData: string;
 }
 
-/** A real engine in the test's own process, headless. The profile goes with it unless the test brought its own. */
-export async function startEngine(options: { userData?: string } = {}): Promise<TestEngine> {
+/**
+ * A real engine in the test's own process, headless unless it gets a display. The profile goes with it unless the test
+ * brought its own.
+ */
+export async function startEngine(options: { userData?: string; display?: string } = {}): Promise<TestEngine> {
   const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'quor-engine-'));
   let ended: (code: number) => void;
   const exitCode = new Promise<number>((resolve) => {
     ended = resolve;
   });
+  if (options.display) process.env.DISPLAY = options.display;
   const engine = createChromiumEngine({
     appPath: process.cwd(),
     resourcesPath: process.cwd(),
     version: '0.0.0',
     userData,
-    headless: true,
+    headless: !options.display,
     isTest: true,
     exit: (code) => ended(code),
   });

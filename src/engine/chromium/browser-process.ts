@@ -3,6 +3,7 @@ import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { Connection } from './connection.js';
+import { OFF_SCREEN } from './host-window.js';
 
 export const OLDEST_CHROMIUM = 140;
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
@@ -75,6 +76,8 @@ export async function startChromium(program: string, options: ChromiumOptions): 
     ...options.switches,
   ];
   if (options.headless) args.push('--headless=new');
+  // The window opens before it is to be seen.
+  else args.push(`--window-position=${OFF_SCREEN},0`);
   if (process.getuid?.() === 0) args.push('--no-sandbox');
   const env = { ...process.env };
   if (options.crashDumps) env.BREAKPAD_DUMP_LOCATION = options.crashDumps;

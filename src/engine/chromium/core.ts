@@ -5,6 +5,7 @@ import { type Chromium, findChromium, startChromium } from './browser-process.js
 import type { Connection } from './connection.js';
 import { Host } from './host.js';
 import { type HostServer, startHostServer } from './host-server.js';
+import { HostWindow } from './host-window.js';
 import type { Ipc } from './ipc.js';
 import type { Page } from './page.js';
 import type { Partition } from './partition.js';
@@ -28,6 +29,7 @@ export interface CoreOptions {
 export class Core {
   readonly connection: Connection;
   readonly host: Host;
+  readonly window: HostWindow;
   readonly requests: Requests;
   readonly popups: Popups;
   readonly spare = new SpareFrame(this);
@@ -43,11 +45,19 @@ export class Core {
   readonly #server: HostServer;
   #lastId = 0;
 
-  private constructor(options: CoreOptions, chromium: Chromium, host: Host, server: HostServer, userAgent: string) {
+  private constructor(
+    options: CoreOptions,
+    chromium: Chromium,
+    host: Host,
+    window: HostWindow,
+    server: HostServer,
+    userAgent: string,
+  ) {
     this.options = options;
     this.chromium = chromium;
     this.connection = chromium.connection;
     this.host = host;
+    this.window = window;
     this.#server = server;
     this.userAgent = userAgent;
     this.requests = new Requests(this.connection);
@@ -64,7 +74,15 @@ export class Core {
         Host.open(chromium.connection),
         chromium.connection.browser.send('Browser.getVersion'),
       ]);
-      return new Core(options, chromium, host, server, userAgent);
+      const window = await HostWindow.open({
+        browser: chromium.connection.browser,
+        host,
+        isHeadless: options.headless,
+        setDisplays: (displays) => {
+          options.settings.displays = displays;
+        },
+      });
+      return new Core(options, chromium, host, window, server, userAgent);
     } catch (error) {
       server.close();
       throw error;

@@ -137,7 +137,8 @@ export function createChromiumEngine(options: ChromiumEngineOptions): Engine {
       return;
     }
     Object.assign(versions, { chrome: core.chromium.version });
-    core.host.onClose = () => [...windows].at(0)?.close();
+    const seen = () => [...windows].findLast((window) => window.isVisible()) ?? [...windows].at(0);
+    core.window.onClose = () => seen()?.close();
     core.chromium.ended.then((how) => {
       if (app.hasEnded) return;
       for (const page of [...started().pages.values()]) page.destroy();

@@ -21,8 +21,7 @@ export type HostReport =
   | { report: 'loadstart' | 'loadredirect' | 'loadcommit'; view: number; url: string; isTopLevel: boolean }
   | { report: 'loadabort'; view: number; url: string; isTopLevel: boolean; code: number; reason: string }
   | { report: 'permission'; view: number; request: number; permission: string; url: string }
-  | { report: 'popup'; view: number; popup: number; url: string; name: string; disposition: string }
-  | { report: 'size'; width: number; height: number };
+  | { report: 'popup'; view: number; popup: number; url: string; name: string; disposition: string };
 
 interface ControlledFrame extends HTMLElement {
   partition: string;
@@ -139,8 +138,6 @@ export function hostPage(binding: string, name: string) {
       }
     }
   };
-
-  addEventListener('resize', () => tell({ report: 'size', width: innerWidth, height: innerHeight }));
 
   const members = {
     carryOut: (orders: HostOrder[]) => {

@@ -1,12 +1,9 @@
-import type { Protocol } from 'devtools-protocol';
-import type { Rectangle } from '../contract.js';
 import type { Connection, Session } from './connection.js';
 import { type FrameStyle, type HostOrder, type HostReport, hostPage } from './host.page.js';
 import { callText } from './page-script.js';
 
 /** Fixed, so that an installed profile finds the same app again: 32 bytes of the kind for apps under development. */
 const APP_ID = 'isolated-app://pdbvoymds75yb7dqkgtjwut7kw4kymyoft7hqtv6zk7xppr34r6qaaac/';
-const OFF_SCREEN = -4000;
 const BINDING = 'quorHostReport';
 const HOST = 'quorHost';
 
@@ -20,17 +17,10 @@ export interface FrameOwner {
 export class Host {
   readonly session: Session;
   readonly targetId: string;
-  /** The user wants to close the window, which stays until the shell has agreed. */
-  onClose: () => void = () => {};
-  onSize: (width: number, height: number) => void = () => {};
-  #window: { id: number; extra: { width: number; height: number } } | null = null;
   #orders: HostOrder[] = [];
   readonly #owners = new Map<number, FrameOwner>();
 
-  readonly #connection: Connection;
-
-  private constructor(connection: Connection, session: Session, targetId: string) {
-    this.#connection = connection;
+  private constructor(session: Session, targetId: string) {
     this.session = session;
     this.targetId = targetId;
   }
@@ -46,7 +36,7 @@ export class Host {
     const target = (await appTargets(connection)).find(({ targetId }) => !known.has(targetId));
     if (!target) throw new Error('Chromium opened no window');
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId: target.targetId, flatten: true });
-    const host = new Host(connection, connection.session(sessionId), target.targetId);
+    const host = new Host(connection.session(sessionId), target.targetId);
     await host.#prepare();
     return host;
   }
@@ -66,13 +56,6 @@ export class Host {
     await session.send('Runtime.enable');
     await loaded;
     await this.#evaluate(`void ${callText(hostPage, BINDING, HOST)}`);
-    const [{ windowId, bounds }, size] = await Promise.all([
-      this.#connection.browser.send('Browser.getWindowForTarget', { targetId: this.targetId }),
-      this.ask('size') as Promise<{ width: number; height: number }>,
-    ]);
-    // What Chromium's own title bar and borders take.
-    const extra = { width: (bounds.width ?? 0) - size.width, height: (bounds.height ?? 0) - size.height };
-    this.#window = { id: windowId, extra };
   }
 
   order(order: HostOrder): void {
@@ -113,28 +96,6 @@ export class Host {
     return this.#evaluate(`${HOST}.${name}(...${JSON.stringify(args)})`);
   }
 
-  /**
-   * Sizes are those of the content. A hidden window stands off the screen instead of being minimised: its pages would
-   * stop painting, and pictures of them would never come.
-   */
-  setWindow(bounds: Rectangle, visible: boolean, fullScreen: boolean): void {
-    if (!this.#window) return;
-    const { id: windowId, extra } = this.#window;
-    const post = (bounds: Protocol.Browser.Bounds) =>
-      this.#connection.browser.post('Browser.setWindowBounds', { windowId, bounds });
-    if (visible && fullScreen) {
-      post({ windowState: 'fullscreen' });
-      return;
-    }
-    post({ windowState: 'normal' });
-    post({
-      left: visible ? bounds.x : OFF_SCREEN,
-      top: bounds.y,
-      width: bounds.width + extra.width,
-      height: bounds.height + extra.height,
-    });
-  }
-
   #flush(): void {
     if (!this.#orders.length) return;
     const orders = JSON.stringify(this.#orders);
@@ -155,8 +116,7 @@ export class Host {
   }
 
   #receive(report: HostReport): void {
-    if (report.report === 'size') this.onSize(report.width, report.height);
-    else this.#owners.get(report.view)?.report(report);
+    this.#owners.get(report.view)?.report(report);
   }
 }
 

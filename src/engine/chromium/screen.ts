@@ -2,22 +2,25 @@ import type { Display, Rectangle, Screen, TestSettings } from '../contract.js';
 
 /** The displays stand in the settings; the first one is the primary one. */
 export function createScreen(settings: Pick<TestSettings, 'displays'>): Screen {
-  const primary = (): Display => {
-    const [display] = settings.displays;
-    if (!display) throw new Error('There is no display');
-    return structuredClone(display);
-  };
   return {
     getAllDisplays: () => structuredClone(settings.displays),
-    getPrimaryDisplay: primary,
-    getDisplayMatching(area) {
-      const best = settings.displays.reduce<Display | undefined>((found, display) => {
-        const size = sharedSize(display.bounds, area);
-        return size > (found ? sharedSize(found.bounds, area) : 0) ? display : found;
-      }, undefined);
-      return best ? structuredClone(best) : primary();
-    },
+    getPrimaryDisplay: () => structuredClone(primaryOf(settings.displays)),
+    getDisplayMatching: (area) => structuredClone(displayMatching(settings.displays, area)),
   };
+}
+
+/** The display that shows most of an area; the primary one when none does. */
+export function displayMatching(displays: readonly Display[], area: Rectangle): Display {
+  const best = displays.reduce<Display | undefined>((found, display) => {
+    const size = sharedSize(display.bounds, area);
+    return size > (found ? sharedSize(found.bounds, area) : 0) ? display : found;
+  }, undefined);
+  return best ?? primaryOf(displays);
+}
+
+function primaryOf([display]: readonly Display[]): Display {
+  if (!display) throw new Error('There is no display');
+  return display;
 }
 
 function sharedSize(a: Rectangle, b: Rectangle): number {

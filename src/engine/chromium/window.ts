@@ -1,6 +1,7 @@
 import type {
   BrowserWindow,
   BrowserWindowOptions,
+  Display,
   LoadOptions,
   Rectangle,
   TestSettings,
@@ -9,7 +10,9 @@ import type {
 } from '../contract.js';
 import type { Core } from './core.js';
 import { createCancellableEvent, createEvent, TypedEmitter } from './emitter.js';
+import type { WindowFacts } from './host-window.js';
 import { Page } from './page.js';
+import { displayMatching } from './screen.js';
 import { Content } from './view.js';
 
 /** Room for a window's views between its own page and the next window's. */
@@ -42,6 +45,8 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   #fullScreen = false;
   #bounds: Rectangle;
   #normal: Rectangle;
+  /** Where the window stood when it last stood still. */
+  #settledAt: Rectangle;
   #minimum = { width: 0, height: 0 };
   #maximum = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY };
 
@@ -51,10 +56,14 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     const core = parts.core();
     this.id = core.nextId();
     this.#isPrimary = ![...parts.windows].some((window) => window.#isPrimary);
-    const { width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height, x = 0, y = 0 } = options;
+    const { width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height } = options;
+    const area = parts.settings.displays[0]!.workArea;
+    const x = options.x ?? area.x + Math.max(0, (area.width - width) / 2);
+    const y = options.y ?? area.y + Math.max(0, (area.height - height) / 2);
     this.#minimum = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
     this.#bounds = this.#clamp({ x, y, width, height });
     this.#normal = this.#bounds;
+    this.#settledAt = this.#bounds;
     const preferences: WebPreferences = { ...options.webPreferences };
     this.webContents = new Page(core, preferences);
     this.contentView = new Content(parts.settings, () => this.webContents.surface.level);
@@ -75,7 +84,11 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     });
     this.webContents.once('destroyed', () => this.destroy());
     parts.windows.add(this);
-    if (this.#isPrimary) this.#apply();
+    if (this.#isPrimary) {
+      core.window.onResize = (size) => this.#resizing(size);
+      core.window.onSettled = (facts) => this.#settled(facts);
+      this.#apply();
+    }
     if (options.show !== false) this.show();
   }
 
@@ -131,6 +144,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   }
 
   focus(): void {
+    if (this.#isPrimary && this.isVisible()) this.#parts.core().window.activate();
     this.webContents.focus();
   }
 
@@ -152,7 +166,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   maximize(): void {
     if (this.#maximized) return;
     this.#maximized = true;
-    this.#bounds = this.#workArea();
+    this.#bounds = this.#display.workArea;
     this.#apply();
     this.emit('maximize', createEvent());
   }
@@ -168,7 +182,9 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   setFullScreen(on: boolean): void {
     if (this.#fullScreen === on) return;
     this.emit(on ? 'will-enter-full-screen' : 'will-leave-full-screen', createEvent());
+    const { bounds, workArea } = this.#display;
     this.#fullScreen = on;
+    this.#bounds = on ? bounds : this.#maximized ? workArea : this.#normal;
     this.#apply();
     this.emit(on ? 'enter-full-screen' : 'leave-full-screen', createEvent());
   }
@@ -278,8 +294,8 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     };
   }
 
-  #workArea(): Rectangle {
-    return { ...this.#parts.settings.displays[0]!.workArea };
+  get #display(): Display {
+    return displayMatching(this.#parts.settings.displays, this.#normal);
   }
 
   /** Brings Chromium's real window in line with what is said of this one. */
@@ -289,6 +305,39 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
       if (!this.#destroyed) this.webContents.restyle();
       return;
     }
-    this.#parts.core().host.setWindow(this.#bounds, this.isVisible(), this.#fullScreen);
+    this.#settledAt = this.#bounds;
+    const mode = this.#fullScreen ? 'fullscreen' : this.#maximized ? 'maximized' : 'normal';
+    this.#parts.core().window.place(this.#bounds, this.#minimized ? 'minimized' : mode, this.#visible);
+  }
+
+  #resizing(size: { width: number; height: number }): void {
+    this.#bounds = { ...this.#bounds, ...size };
+    this.emit('resize', createEvent());
+  }
+
+  /** The user has done something to the window, or the platform has not done quite what the shell asked for. */
+  #settled({ bounds, mode }: WindowFacts): void {
+    const before = this.#settledAt;
+    const wasMinimized = this.#minimized;
+    const wasMaximized = this.#maximized;
+    const wasFullScreen = this.#fullScreen;
+    this.#minimized = mode === 'minimized';
+    if (wasMinimized !== this.#minimized) this.emit(this.#minimized ? 'minimize' : 'restore', createEvent());
+    // What it is under the icon shows when it comes back.
+    if (this.#minimized) return;
+    this.#bounds = bounds;
+    this.#settledAt = bounds;
+    this.#fullScreen = mode === 'fullscreen';
+    if (!this.#fullScreen) this.#maximized = mode === 'maximized';
+    if (mode === 'normal') this.#normal = bounds;
+    if (wasFullScreen !== this.#fullScreen) {
+      this.emit(this.#fullScreen ? 'enter-full-screen' : 'leave-full-screen', createEvent());
+    }
+    if (wasMaximized !== this.#maximized) this.emit(this.#maximized ? 'maximize' : 'unmaximize', createEvent());
+    if (mode !== 'normal' || wasMaximized || wasFullScreen) return;
+    if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resized', createEvent());
+    if (before.x !== bounds.x || before.y !== bounds.y) this.emit('moved', createEvent());
+    const allowed = this.#clamp(bounds);
+    if (allowed.width !== bounds.width || allowed.height !== bounds.height) this.setBounds(allowed);
   }
 }
