@@ -17,7 +17,7 @@ export function missing(...programs: string[]): string | false {
 
 /** A screen of 1400 × 900 that nobody sees, on a display number of its own. */
 export async function startDisplay(options: { windowManager?: boolean } = {}): Promise<VirtualDisplay> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1400x900x24', '-nolisten', 'tcp'], {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1400x900x24', '-nolisten', 'tcp', '-noreset'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   const [number] = (await once((server.stdio[3] as Readable).setEncoding('utf8'), 'data')) as [string];
