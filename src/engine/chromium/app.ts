@@ -35,6 +35,7 @@ export class Application extends TypedEmitter<AppEvents> implements App {
   #ready = false;
   #ended = false;
   #isQuitting = false;
+  #exitCode = 0;
 
   constructor(parts: AppParts) {
     super();
@@ -85,16 +86,18 @@ export class Application extends TypedEmitter<AppEvents> implements App {
         return;
       }
     }
-    this.end(0);
-  }
-
-  /** The end that nobody can hold back. */
-  end(code: number): void {
-    if (this.#ended) return;
     this.#ended = true;
     this.emit('will-quit', createCancellableEvent());
     this.emit('quit', createEvent());
-    this.#parts.exit(code);
+    this.#parts.exit(this.#exitCode);
+  }
+
+  /** Chromium is missing or has ended: what is left is to quit, which the shell can use for its teardown. */
+  fail(): void {
+    this.#exitCode = 1;
+    this.#isQuitting = true;
+    for (const window of [...this.#parts.windows]) window.destroy();
+    this.quit();
   }
 
   windowClosed(): void {

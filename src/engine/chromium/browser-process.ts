@@ -5,7 +5,7 @@ import type { Readable, Writable } from 'node:stream';
 import { Connection } from './connection.js';
 import { OFF_SCREEN } from './host-window.js';
 
-export const OLDEST_CHROMIUM = 140;
+const OLDEST_CHROMIUM = 140;
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
 /** A start that has not answered by then never will. */
 const START_LIMIT_MS = 30_000;
@@ -53,12 +53,13 @@ function isProgram(file: string): boolean {
 export interface Chromium {
   process: ChildProcess;
   connection: Connection;
-  version: string;
-  /** Resolves once the process has ended, with a sentence that says how. */
+  /** Resolves once the process has ended, with words that say how. */
   ended: Promise<string>;
+  /** The last line that it wrote about its troubles. */
+  lastWords(): string;
 }
 
-export async function startChromium(program: string, options: ChromiumOptions): Promise<Chromium> {
+export function startChromium(program: string, options: ChromiumOptions): Chromium {
   const args = [
     '--remote-debugging-pipe',
     '--no-startup-window',
@@ -81,7 +82,12 @@ export async function startChromium(program: string, options: ChromiumOptions): 
   if (process.getuid?.() === 0) args.push('--no-sandbox');
   const env = { ...process.env };
   if (options.crashDumps) env.BREAKPAD_DUMP_LOCATION = options.crashDumps;
-  const child = spawn(program, args, { env, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] });
+  const child = spawn(program, args, {
+    env,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    // In a process group of its own, so that Ctrl+C in a terminal reaches only the shell, which may hold the quit.
+    detached: process.platform !== 'win32',
+  });
   let lastWords = '';
   child.stderr!.setEncoding('utf8').on('data', (text: string) => {
     lastWords = (lastWords + text).slice(-2000);
@@ -91,33 +97,42 @@ export async function startChromium(program: string, options: ChromiumOptions): 
     child.once('exit', (code, signal) => resolve(`Chromium ended ${signal ? `by ${signal}` : `with code ${code}`}`));
   });
   const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {});
+  return { process: child, connection, ended, lastWords: () => lastWords.trim().split('\n').at(-1)!.replace(/^\[.*?\] |\.$/g, '') };
+}
+
+/** Waits for the first answers. Nothing is left of a start that fails, and the error says what happened. */
+export async function finishStart<T>(chromium: Chromium, answers: Promise<T>): Promise<T> {
+  const { connection, ended } = chromium;
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(new EngineStartError('Chromium did not answer within 30 s.')), START_LIMIT_MS);
   });
+  const gone = ended.then((how): never => {
+    const words = chromium.lastWords();
+    throw new EngineStartError(`${how} before it had opened a window${words ? `: ${words}` : ''}.`);
+  });
+  gone.catch(() => {
+    // A later end is told by `ended`.
+  });
   try {
-    const gone = ended.then((how): never => {
-      const reason = lastWords.trim().split('\n').at(-1);
-      throw new EngineStartError(`${how} before it could open a window${reason ? `: ${reason}` : ''}.`);
+    return await Promise.race([gone, late, answers]).catch((error: Error) => {
+      if (error instanceof EngineStartError) throw error;
+      // A lost connection is only the sign of an end whose reason is on its way.
+      if (connection.isClosed) return Promise.race([gone, late]);
+      throw new EngineStartError(`Chromium could not open a window: ${error.message}.`);
     });
-    gone.catch(() => {});
-    const { product } = await Promise.race([connection.browser.send('Browser.getVersion'), gone, late]).catch(
-      async (error) => {
-        // A lost pipe is only the sign of an end whose reason is on its way.
-        if (error instanceof EngineStartError) throw error;
-        return await Promise.race([gone, late]);
-      },
-    );
-    const version = product.split('/')[1] ?? '';
-    if (!(Number.parseInt(version, 10) >= OLDEST_CHROMIUM)) {
-      throw new EngineStartError(`${product} is too old: Quor needs Chromium ${OLDEST_CHROMIUM} or later.`);
-    }
-    return { process: child, connection, version, ended };
   } catch (error) {
-    child.kill('SIGKILL');
+    chromium.process.kill('SIGKILL');
     await ended;
     throw error;
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** The version's number; fails when it is too old. */
+export function checkVersion(product: string): string {
+  const version = product.split('/')[1] ?? '';
+  if (Number.parseInt(version, 10) >= OLDEST_CHROMIUM) return version;
+  throw new EngineStartError(`${product} is too old: Quor needs Chromium ${OLDEST_CHROMIUM} or later.`);
 }

@@ -65,6 +65,10 @@ export class Connection {
     write.on('error', lost);
   }
 
+  get isClosed(): boolean {
+    return this.#closed !== null;
+  }
+
   /** The session object of an attached target, the same one at each call. */
   session(id: string): Session {
     let session = this.#sessions.get(id);

@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { NativeImage, TestSettings } from '../contract.js';
 import { viewStartingAt } from './addresses.js';
-import { type Chromium, findChromium, startChromium } from './browser-process.js';
+import { type Chromium, checkVersion, findChromium, finishStart, startChromium } from './browser-process.js';
 import type { Connection } from './connection.js';
 import { Host } from './host.js';
 import { type HostServer, startHostServer } from './host-server.js';
@@ -34,6 +34,7 @@ export class Core {
   readonly popups: Popups;
   readonly spare = new SpareFrame(this);
   readonly userAgent: string;
+  readonly version: string;
   readonly options: CoreOptions;
   readonly chromium: Chromium;
   /** Living pages, by their target. */
@@ -51,7 +52,7 @@ export class Core {
     host: Host,
     window: HostWindow,
     server: HostServer,
-    userAgent: string,
+    version: { userAgent: string; number: string },
   ) {
     this.options = options;
     this.chromium = chromium;
@@ -59,7 +60,8 @@ export class Core {
     this.host = host;
     this.window = window;
     this.#server = server;
-    this.userAgent = userAgent;
+    this.userAgent = version.userAgent;
+    this.version = version.number;
     this.requests = new Requests(this.connection);
     this.popups = new Popups(this);
     this.#follow();
@@ -69,20 +71,24 @@ export class Core {
     const program = findChromium(process.env);
     const server = await startHostServer();
     try {
-      const chromium = await startChromium(program, { ...options, hostPort: server.port });
-      const [host, { userAgent }] = await Promise.all([
-        Host.open(chromium.connection),
-        chromium.connection.browser.send('Browser.getVersion'),
-      ]);
-      const window = await HostWindow.open({
-        browser: chromium.connection.browser,
-        host,
-        isHeadless: options.headless,
-        setDisplays: (displays) => {
-          options.settings.displays = displays;
-        },
-      });
-      return new Core(options, chromium, host, window, server, userAgent);
+      const chromium = startChromium(program, { ...options, hostPort: server.port });
+      const { browser } = chromium.connection;
+      const open = async () => {
+        const [version, host] = await Promise.all([
+          browser.send('Browser.getVersion').then((told) => ({ ...told, number: checkVersion(told.product) })),
+          Host.open(chromium.connection),
+        ]);
+        const window = await HostWindow.open({
+          browser,
+          host,
+          isHeadless: options.headless,
+          setDisplays: (displays) => {
+            options.settings.displays = displays;
+          },
+        });
+        return new Core(options, chromium, host, window, server, version);
+      };
+      return await finishStart(chromium, open());
     } catch (error) {
       server.close();
       throw error;

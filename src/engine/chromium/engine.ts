@@ -44,6 +44,8 @@ export interface ChromiumEngineOptions {
 }
 
 const DEFAULT_PARTITION = 'persist:quor-shell';
+/** How long a quit waits for Chromium's start, in milliseconds. */
+const START_PATIENCE = 5000;
 
 /** Builds the engine at once; Chromium starts when the caller's own turn is over, unless it has asked to quit. */
 export function createChromiumEngine(options: ChromiumEngineOptions): Engine {
@@ -74,16 +76,21 @@ export function createChromiumEngine(options: ChromiumEngineOptions): Engine {
     exit: (code) => void end(code),
   });
 
+  const quit = () => app.quit();
+  const signals = ['SIGTERM', 'SIGINT', 'SIGHUP'] as const;
+  for (const signal of signals) process.on(signal, quit);
   const end = async (code: number) => {
+    // A Chromium that is still starting can't be told to end yet; one that hangs ends with this process.
+    await Promise.race([booted, new Promise((resolve) => setTimeout(resolve, START_PATIENCE).unref())]);
     await core?.stop();
+    for (const signal of signals) process.removeListener(signal, quit);
     app.releaseLock();
     (options.exit ?? process.exit)(code);
   };
   const fail = (message: string) => {
     console.error(message);
-    app.end(1);
+    app.fail();
   };
-  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.on(signal, () => app.quit());
 
   const partition = (name: string): Partition => {
     const wanted = name || DEFAULT_PARTITION;
@@ -132,11 +139,8 @@ export function createChromiumEngine(options: ChromiumEngineOptions): Engine {
       fail(error.message);
       return;
     }
-    if (app.hasEnded) {
-      await core.stop();
-      return;
-    }
-    Object.assign(versions, { chrome: core.chromium.version });
+    if (app.hasEnded) return;
+    Object.assign(versions, { chrome: core.version });
     const seen = () => [...windows].findLast((window) => window.isVisible()) ?? [...windows].at(0);
     core.window.onClose = () => seen()?.close();
     core.chromium.ended.then((how) => {
@@ -146,7 +150,9 @@ export function createChromiumEngine(options: ChromiumEngineOptions): Engine {
     });
     app.becomeReady();
   };
-  setImmediate(() => void boot());
+  const booted = new Promise<void>((resolve, reject) => {
+    setImmediate(() => boot().then(resolve, reject));
+  });
 
   const versions = { electron: options.version, chrome: '', node: process.versions.node };
   const windowParts = { core: started, settings, record, windows, closed: () => app.windowClosed() };
