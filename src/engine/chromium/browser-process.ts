@@ -97,7 +97,17 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     child.once('exit', (code, signal) => resolve(`Chromium ended ${signal ? `by ${signal}` : `with code ${code}`}`));
   });
   const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {});
-  return { process: child, connection, ended, lastWords: () => lastWords.trim().split('\n').at(-1)!.replace(/^\[.*?\] |\.$/g, '') };
+  return {
+    process: child,
+    connection,
+    ended,
+    lastWords: () =>
+      lastWords
+        .trim()
+        .split('\n')
+        .at(-1)!
+        .replace(/^\[.*?\] |\.$/g, ''),
+  };
 }
 
 /** Waits for the first answers. Nothing is left of a start that fails, and the error says what happened. */

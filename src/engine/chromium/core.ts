@@ -11,6 +11,7 @@ import type { Page } from './page.js';
 import type { Partition } from './partition.js';
 import { Popups } from './popups.js';
 import { childProcesses } from './process-memory.js';
+import { freeProfile } from './profile-holder.js';
 import { Requests } from './requests.js';
 import { SpareFrame } from './spare-frame.js';
 
@@ -69,7 +70,7 @@ export class Core {
 
   static async start(options: CoreOptions): Promise<Core> {
     const program = findChromium(process.env);
-    const server = await startHostServer();
+    const [server] = await Promise.all([startHostServer(), freeProfile(options.userData)]);
     try {
       const chromium = startChromium(program, { ...options, hostPort: server.port });
       const { browser } = chromium.connection;
