@@ -30,7 +30,7 @@ main(() => {
     if (files.length)
       step(process.execPath, ['--enable-source-maps', '--test', ...options, ...files], { shell: false });
   };
-  run(quick);
+  run(quick, '--test-timeout=60000');
   // Each of these starts browsers and backends of its own; more at once only make each other slow.
-  run(live, '--test-concurrency=4');
+  run(live, '--test-concurrency=4', '--test-timeout=180000');
 });
