@@ -115,6 +115,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       filter: (method, params) => translateMessage(this, core, method, params),
     });
     this.debugger.on('detach', () => this.#answerDialog());
+    // Chromium keeps the zoom for a host, not for a view.
+    this.on('did-navigate', () => {
+      if (this.#zoom !== 1) this.setZoomFactor(this.#zoom);
+    });
     this.#frames = new Frames({
       connection: core.connection,
       requests: core.requests,
@@ -226,9 +230,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (report.report === 'title') this.navigation.titleChanged(report.title);
     else if (report.report === 'icons') this.navigation.iconsChanged(report.urls.map(toOuter));
     else if (report.report === 'menu') {
-      const { x, y } = this.surface.fills ? { x: 0, y: 0 } : this.surface.bounds;
-      this.#core.pointer = { x: x + report.facts.x * this.#zoom, y: y + report.facts.y * this.#zoom };
-      this.emit('context-menu', createEvent(), report.facts);
+      this.#menuAsked(report).catch(() => {
+        // The window has gone, and nobody waits for its menu.
+      });
     } else if (report.report === 'focus') this.#core.focusMoved(this);
     else {
       const event = createCancellableEvent();
@@ -244,8 +248,25 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
           modifiers: (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0),
         });
       // Input takes another way into the page than scripts, so the one must have arrived before the other is sent.
-      session.send('Runtime.evaluate', { expression: 'quorLetThrough()', contextId }).then(again, () => {});
+      session
+        .send('Runtime.evaluate', {
+          expression: `quorLetThrough(${JSON.stringify(`${report.code} ${key}`)})`,
+          contextId,
+        })
+        .then(again, () => {});
     }
+  }
+
+  /** The frame in question knows its place on the screen, but not in the page. */
+  async #menuAsked({ facts, place }: Extract<WorldReport, { report: 'menu' }>): Promise<void> {
+    const { width, height } = (await this.#core.host.ask('size')) as { width: number; height: number };
+    const border = (place.width - width) / 2;
+    const pointer = { x: place.x - border, y: place.y - (place.height - height - border) };
+    this.#core.pointer = pointer;
+    const origin = this.surface.fills ? { x: 0, y: 0 } : this.surface.bounds;
+    const x = Math.round((pointer.x - origin.x) / this.#zoom);
+    const y = Math.round((pointer.y - origin.y) / this.#zoom);
+    if (!this.#destroyed) this.emit('context-menu', createEvent(), { ...facts, x, y });
   }
 
   #hear(report: HostReport): void {
@@ -422,7 +443,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         userGesture,
       }),
     );
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    if (exceptionDetails) throw thrownError(exceptionDetails);
     return result.value;
   }
 
@@ -564,6 +585,17 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   replaceMisspelling(): void {}
+}
+
+/** As near to what the page threw as its description allows. */
+function thrownError({ exception, text }: Protocol.Runtime.ExceptionDetails): Error {
+  if (!exception?.description) return new Error(exception ? String(exception.value) : text);
+  const { className = 'Error', description } = exception;
+  const message = description.replace(/\n {4}at [\s\S]*$/, '');
+  const start = `${className}: `;
+  return Object.assign(new Error(message.startsWith(start) ? message.slice(start.length) : message), {
+    name: className,
+  });
 }
 
 function withoutFragment(url: string): string {

@@ -5,7 +5,8 @@ export type WorldReport =
   | { report: 'focus' }
   | { report: 'title'; title: string }
   | { report: 'icons'; urls: string[] }
-  | { report: 'menu'; facts: ContextMenuFacts }
+  /** `place` is where in the whole window of the given size, title bar included. */
+  | { report: 'menu'; facts: ContextMenuFacts; place: { x: number; y: number; width: number; height: number } }
   | { report: 'key'; input: KeyInput; code: string; keyCode: number };
 
 /** Runs in an isolated world of every frame, before the page's scripts, which can neither see nor stop it. */
@@ -28,9 +29,10 @@ export function pageWorld(binding: string, filesHost: string): void {
       const isEditable = Boolean(field ? !field.readOnly && !field.disabled : element.isContentEditable);
       tell({
         report: 'menu',
+        place: { x: event.screenX - screenX, y: event.screenY - screenY, width: outerWidth, height: outerHeight },
         facts: {
-          x: event.clientX,
-          y: event.clientY,
+          x: 0,
+          y: 0,
           selectionText,
           mediaType: media
             ? { IMG: 'image', VIDEO: 'video', AUDIO: 'audio', CANVAS: 'canvas' }[media.tagName]!
@@ -53,20 +55,19 @@ export function pageWorld(binding: string, filesHost: string): void {
   );
 
   // Only keys that the shell can want for itself are held back until it has answered.
-  let letThrough = 0;
-  Object.assign(globalThis, {
-    quorLetThrough: () => {
-      letThrough += 1;
-    },
-  });
+  const letThrough: string[] = [];
+  Object.assign(globalThis, { quorLetThrough: (press: string) => letThrough.push(press) });
   addEventListener(
     'keydown',
     (event) => {
       const wanted =
         event.key === 'F12' || ((event.ctrlKey || event.metaKey) && 'wi0+=-'.includes(event.key.toLowerCase()));
       if (!wanted || !event.isTrusted) return;
-      if (letThrough > 0) {
-        letThrough -= 1;
+      // Others may have come in the meantime.
+      const press = `${event.code} ${event.key}`;
+      const at = letThrough.indexOf(press);
+      if (at !== -1) {
+        letThrough.splice(at, 1);
         return;
       }
       event.preventDefault();
