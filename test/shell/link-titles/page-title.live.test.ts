@@ -5,11 +5,13 @@ import { startEngine, type TestEngine } from '../../harness/engine.js';
 import { type Site, startSite } from '../../harness/site.js';
 
 /** Everything that a page can try on somebody who has not even clicked its link. */
-const HOSTILE = `<!doctype html><title>Before</title>
+const HOSTILE = `<!doctype html>
 <link rel="stylesheet" href="/style.css"><link rel="preload" as="font" href="/font.woff2" crossorigin>
 <script src="/script.js"></script><img src="/image.png"><img src="file:///etc/hostname"><audio src="/sound.mp3"></audio>
 <iframe srcdoc="<script>alert('frame')</script>"></iframe>
 <script>
+  let count = 0;
+  const busy = setInterval(() => { document.title = 'Busy ' + ++count; }, 50);
   window.onbeforeunload = () => 'stay';
   window.open('/window');
   const answers = [alert('a'), confirm('b'), prompt('c')];
@@ -23,6 +25,7 @@ const HOSTILE = `<!doctype html><title>Before</title>
     new Promise((done) => navigator.geolocation.getCurrentPosition(() => done('found'), () => done('denied'))),
   ];
   Promise.all([...asked, fetch('/data').then((data) => data.text())]).then((results) => {
+    clearInterval(busy);
     document.title = [...answers, ...results].join(' ');
   });
 </script>`;
