@@ -362,7 +362,8 @@ export class Navigation {
     if (isMainFrame) this.#cancelled = false;
     this.#step(() => {
       if (isMainFrame) {
-        if (this.#load && !this.#load.loader && toInner(this.#load.url) === url) this.#load.loader = loaderId;
+        if (this.#load && !this.#load.loader && toInner(new URL(this.#load.url).href) === url)
+          this.#load.loader = loaderId;
         else if (this.#load?.loader !== loaderId) this.#abandonLoad('ERR_ABORTED');
       }
       this.#navigationStarted(toOuter(url), false, isMainFrame);
