@@ -15,7 +15,9 @@ export interface TestEngine extends Engine {
  * A real engine in the test's own process, headless unless it gets a display. The profile goes with it unless the test
  * brought its own.
  */
-export async function startEngine(options: { userData?: string; display?: string } = {}): Promise<TestEngine> {
+export async function startEngine(
+  options: { userData?: string; display?: string; switches?: Record<string, string> } = {},
+): Promise<TestEngine> {
   const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'quor-engine-'));
   let ended: (code: number) => void;
   const exitCode = new Promise<number>((resolve) => {
@@ -31,6 +33,7 @@ export async function startEngine(options: { userData?: string; display?: string
     isTest: true,
     exit: (code) => ended(code),
   });
+  for (const [name, value] of Object.entries(options.switches ?? {})) engine.app.commandLine.appendSwitch(name, value);
   engine.app.on('window-all-closed', () => {});
   await Promise.race([
     engine.app.whenReady(),
