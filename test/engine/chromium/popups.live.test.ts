@@ -66,7 +66,8 @@ test('a refused window leaves no trace, however it was refused', async () => {
   ];
   for (const [name, createWindow] of refusals) {
     const { asked, popups } = answer(createWindow);
-    await opener.executeJavaScript(OPEN_ALL);
+    // Each round names its window anew: the last one may still be closing, and would be used again.
+    await opener.executeJavaScript(`form.target = '${name}'; ${OPEN_ALL}`);
     const closed = `new Promise((resolve) => { const look = () => opened?.closed === false ? setTimeout(look, 5) : resolve(true); look(); })`;
     assert.equal(await opener.executeJavaScript(closed), true, name);
     // A request that slipped through would be there before this one's answer.
@@ -76,7 +77,7 @@ test('a refused window leaves no trace, however it was refused', async () => {
       [
         ['/popup', 'named', 'new-window'],
         ['/linked', '', 'foreground-tab'],
-        ['/posted', 'posted', 'foreground-tab'],
+        ['/posted', name, 'foreground-tab'],
       ],
       name,
     );
