@@ -1,8 +1,8 @@
 import { homedir } from 'node:os';
-import { resolve } from 'node:path';
+import { dirname } from 'node:path';
 import type { BrowserWindow, Dialogs, EngineTest, FileDialogOptions, MessageBoxOptions } from '../contract.js';
 import type { Core } from './core.js';
-import { drawBox } from './overlay.page.js';
+import { chooseFiles } from './file-dialog.js';
 
 type Answer = Parameters<EngineTest['answerDialogs']>[0];
 type OpenResult = { canceled: boolean; filePaths: string[] };
@@ -10,21 +10,15 @@ type OpenResult = { canceled: boolean; filePaths: string[] };
 /** Dialogs stand in the window itself, above every page, so that no page can answer or cover them. */
 export function createDialogs(parts: { core(): Core }): { dialog: Dialogs; answerWith: EngineTest['answerDialogs'] } {
   let answer: Answer = null;
+  /** Where the user chose last. */
+  let lastFolder = homedir();
 
   const paths = async (kind: 'open' | 'save', options: FileDialogOptions): Promise<string[] | null> => {
     const given = answer?.({ kind, options });
     if (given) return given.filePaths ?? null;
-    const many = options.properties?.includes('multiSelections');
-    const { response, entry } = await parts.core().host.draw(drawBox, {
-      message: options.title ?? (kind === 'save' ? 'Save as' : 'Open'),
-      detail: many ? 'Absolute paths, separated by a semicolon' : '',
-      buttons: ['Cancel', options.buttonLabel ?? (kind === 'save' ? 'Save' : 'Open')],
-      defaultId: 1,
-      cancelId: 0,
-      entry: options.defaultPath ?? homedir(),
-    });
-    const entered = (many ? entry.split(';') : [entry]).map((path) => path.trim()).filter(Boolean);
-    return response === 1 && entered.length ? entered.map((path) => resolve(homedir(), path)) : null;
+    const chosen = await chooseFiles(parts.core().host, kind, options, lastFolder);
+    if (chosen) lastFolder = dirname(chosen[0]!);
+    return chosen;
   };
   const optionsOf = (...args: [FileDialogOptions] | [BrowserWindow, FileDialogOptions]): FileDialogOptions =>
     args.length === 1 ? args[0] : args[1];
@@ -42,7 +36,8 @@ export function createDialogs(parts: { core(): Core }): { dialog: Dialogs; answe
       const given = answer?.({ kind: 'message', options });
       if (given) return { response: given.response ?? options.cancelId ?? 0 };
       const buttons = options.buttons?.length ? options.buttons : ['OK'];
-      const { response } = await parts.core().host.draw(drawBox, {
+      const { response } = await parts.core().host.draw('box', {
+        type: options.type ?? 'none',
         message: options.message,
         detail: options.detail ?? '',
         buttons,

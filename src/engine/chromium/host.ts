@@ -1,13 +1,18 @@
 import type { Connection, Session } from './connection.js';
+import { fileChooser } from './file-chooser.page.js';
 import { type FrameStyle, type HostOrder, type HostReport, hostPage } from './host.page.js';
+import { type Overlay, overlay } from './overlay.page.js';
+import { OVERLAY_STYLE } from './overlay-style.js';
 import { callText } from './page-script.js';
 
 /** Fixed, so that an installed profile finds the same app again: 32 bytes of the kind for apps under development. */
 const APP_ID = 'isolated-app://pdbvoymds75yb7dqkgtjwut7kw4kymyoft7hqtv6zk7xppr34r6qaaac/';
 const BINDING = 'quorHostReport';
 const HOST = 'quorHost';
+const DRAWINGS = 'quorDrawings';
 
 type HostMembers = ReturnType<typeof hostPage>;
+type Drawings = Pick<Overlay, 'box' | 'menu' | 'closeMenu'> & ReturnType<typeof fileChooser>;
 
 export interface FrameOwner {
   report(report: HostReport): void;
@@ -18,6 +23,7 @@ export class Host {
   readonly session: Session;
   readonly targetId: string;
   #orders: HostOrder[] = [];
+  #drawings: Promise<unknown> | null = null;
   readonly #owners = new Map<number, FrameOwner>();
 
   private constructor(session: Session, targetId: string) {
@@ -85,9 +91,14 @@ export class Host {
     this.order({ order: 'remove', view });
   }
 
-  /** Draws above all views and answers what the user chose. */
-  draw<Args extends unknown[], Answer>(script: (...args: Args) => Promise<Answer>, ...args: Args): Promise<Answer> {
-    return this.#evaluate(callText(script, ...args)) as Promise<Answer>;
+  /** Draws above all views and answers what the user did. */
+  draw<Name extends keyof Drawings>(name: Name, ...args: Parameters<Drawings[Name]>): ReturnType<Drawings[Name]> {
+    this.#drawings ??= this.#evaluate(`{
+      const drawn = ${callText(overlay, OVERLAY_STYLE)};
+      globalThis.${DRAWINGS} = { ...drawn, ...(${fileChooser})(drawn) };
+    }`);
+    const answer = this.#drawings.then(() => this.#evaluate(`${DRAWINGS}.${name}(...${JSON.stringify(args)})`));
+    return answer as ReturnType<Drawings[Name]>;
   }
 
   /** Calls one of the host page's members after all that was ordered before. */

@@ -1,6 +1,6 @@
 import type { BrowserWindow, Menu, MenuConstructor, MenuItem } from '../contract.js';
 import type { Core } from './core.js';
-import { closeMenu, type DrawnItem, drawMenu } from './overlay.page.js';
+import type { DrawnItem } from './overlay.page.js';
 import type { RecordCall } from './records.js';
 
 /** What the standard roles are called, and the editing command that carries each out. */
@@ -42,7 +42,7 @@ export function createMenus(parts: MenuParts): { Menu: MenuConstructor; last(): 
         window = options?.window;
         const core = parts.core();
         const { x, y } = { ...core.pointer, ...options };
-        core.host.draw(drawMenu, items.map(drawn), x, y).then(
+        core.host.draw('menu', items.map(drawn), x, y).then(
           (path) => {
             const chosen = path && find(items, path);
             if (chosen) activate(chosen, window);
@@ -58,7 +58,7 @@ export function createMenus(parts: MenuParts): { Menu: MenuConstructor; last(): 
         if (chosen.enabled === false) throw new Error(`The item '${label}' is disabled`);
         parts
           .core()
-          .host.draw(closeMenu)
+          .host.draw('closeMenu')
           .catch(() => {
             // As above.
           });
@@ -92,7 +92,10 @@ function find(items: readonly MenuItem[], [index, ...rest]: number[]): MenuItem 
 function drawn(item: MenuItem): DrawnItem {
   return {
     label: labelOf(item),
-    accelerator: item.accelerator ?? '',
+    accelerator: (item.accelerator ?? '').replace(
+      /CmdOrCtrl|CommandOrControl/i,
+      process.platform === 'darwin' ? '⌘' : 'Ctrl',
+    ),
     enabled: item.enabled !== false,
     separator: item.type === 'separator',
     submenu: item.submenu?.map(drawn) ?? null,

@@ -7,93 +7,8 @@ export interface DrawnItem {
   submenu: DrawnItem[] | null;
 }
 
-/** Resolves with the way to the chosen item, or null. */
-export function drawMenu(items: DrawnItem[], x: number, y: number): Promise<number[] | null> {
-  return new Promise((resolve) => {
-    const before = document.activeElement as HTMLElement | null;
-    const cover = document.createElement('div');
-    cover.style.cssText = 'position:fixed;inset:0;z-index:2147483647;font:13px system-ui,sans-serif;color:#1d1d1f';
-    const finish = (path: number[] | null) => {
-      cover.remove();
-      before?.focus();
-      resolve(path);
-    };
-    const panel = (list: DrawnItem[], path: number[], left: number, top: number) => {
-      const menu = document.createElement('div');
-      menu.setAttribute('role', 'menu');
-      menu.style.cssText =
-        'position:absolute;min-width:180px;padding:5px;background:#fff;border:1px solid #0002;border-radius:8px;box-shadow:0 8px 24px #0003;outline:none';
-      for (const [index, item] of list.entries()) {
-        const line = document.createElement('div');
-        if (item.separator) {
-          line.style.cssText = 'height:1px;margin:5px 8px;background:#0001';
-          menu.append(line);
-          continue;
-        }
-        line.setAttribute('role', 'menuitem');
-        line.tabIndex = item.enabled ? -1 : 0;
-        line.style.cssText = `display:flex;gap:24px;justify-content:space-between;padding:5px 10px;border-radius:5px;outline:none;white-space:nowrap;${item.enabled ? '' : 'opacity:.4'}`;
-        const label = document.createElement('span');
-        label.textContent = item.label;
-        const hint = document.createElement('span');
-        hint.textContent = item.submenu ? '›' : item.accelerator;
-        hint.style.opacity = '.5';
-        line.append(label, hint);
-        menu.append(line);
-        if (!item.enabled) continue;
-        const open = () => {
-          if (!item.submenu) return;
-          const box = line.getBoundingClientRect();
-          panel(item.submenu, [...path, index], box.right - 4, box.top - 5);
-        };
-        line.addEventListener('pointerenter', () => {
-          for (const later of [...cover.children].slice([...cover.children].indexOf(menu) + 1)) later.remove();
-          line.focus();
-          open();
-        });
-        line.addEventListener('focus', () => {
-          line.style.background = '#0a66e8';
-          line.style.color = '#fff';
-        });
-        line.addEventListener('blur', () => {
-          line.style.background = '';
-          line.style.color = '';
-        });
-        const choose = () => (item.submenu ? open() : finish([...path, index]));
-        line.addEventListener('click', choose);
-        line.addEventListener('keydown', (event) => {
-          if (event.key === 'Enter' || event.key === ' ') choose();
-        });
-      }
-      cover.append(menu);
-      menu.style.left = `${Math.max(4, Math.min(left, innerWidth - menu.offsetWidth - 4))}px`;
-      menu.style.top = `${Math.max(4, Math.min(top, innerHeight - menu.offsetHeight - 4))}px`;
-      (menu.querySelector('[tabindex="-1"]') as HTMLElement | null)?.focus();
-    };
-    cover.id = 'quor-menu';
-    cover.addEventListener('close', () => finish(null));
-    cover.addEventListener('pointerdown', (event) => {
-      if (event.target === cover) finish(null);
-    });
-    cover.addEventListener('keydown', (event) => {
-      if (event.key === 'Escape') finish(null);
-      const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-      if (!step) return;
-      const lines = [...cover.lastElementChild!.querySelectorAll<HTMLElement>('[tabindex="-1"]')];
-      const at = lines.indexOf(document.activeElement as HTMLElement);
-      lines[(at + step + lines.length) % lines.length]?.focus();
-    });
-    document.documentElement.append(cover);
-    panel(items, [], x, y);
-  });
-}
-
-/** Closes the open menu without a choice. */
-export async function closeMenu(): Promise<void> {
-  document.getElementById('quor-menu')?.dispatchEvent(new Event('close'));
-}
-
 export interface DrawnBox {
+  type: 'none' | 'info' | 'error' | 'question' | 'warning';
   message: string;
   detail: string;
   buttons: string[];
@@ -103,50 +18,172 @@ export interface DrawnBox {
   entry: string | null;
 }
 
-/** A modal box. Resolves with the button's number and the entered text. */
-export function drawBox(box: DrawnBox): Promise<{ response: number; entry: string }> {
-  return new Promise((resolve) => {
+/** Runs once in the host page. What it answers stays there and is called by name. */
+export function overlay(css: string) {
+  const style = document.createElement('style');
+  style.textContent = css;
+  document.head.append(style);
+
+  const element = <Tag extends keyof HTMLElementTagNameMap>(
+    tag: Tag,
+    facts: Partial<HTMLElementTagNameMap[Tag]> = {},
+    ...children: (Node | string)[]
+  ): HTMLElementTagNameMap[Tag] => {
+    const made = Object.assign(document.createElement(tag), facts);
+    made.append(...children);
+    return made;
+  };
+
+  /** Opens a box that nothing under it can reach past. `left` is called once, however the user leaves it. */
+  const modal = (className: string, left: () => void) => {
     const before = document.activeElement as HTMLElement | null;
-    const dialog = document.createElement('dialog');
-    dialog.style.cssText =
-      'min-width:340px;max-width:480px;padding:22px;border:0;border-radius:12px;box-shadow:0 16px 48px #0005;font:14px/1.45 system-ui,sans-serif;color:#1d1d1f';
-    const message = document.createElement('div');
-    message.textContent = box.message;
-    message.style.fontWeight = '600';
-    const detail = document.createElement('div');
-    detail.textContent = box.detail;
-    detail.style.cssText = 'margin-top:8px;white-space:pre-wrap;opacity:.75';
-    const entry = document.createElement('input');
-    entry.value = box.entry ?? '';
-    entry.style.cssText =
-      'box-sizing:border-box;width:100%;margin-top:14px;padding:7px 9px;font:inherit;border:1px solid #0003;border-radius:7px';
-    const row = document.createElement('div');
-    row.style.cssText = 'display:flex;justify-content:flex-end;gap:8px;margin-top:20px';
-    const finish = (response: number) => {
+    const dialog = element('dialog', { className: `quor ${className}` });
+    dialog.addEventListener('close', () => {
       dialog.remove();
       before?.focus();
-      resolve({ response, entry: entry.value });
-    };
-    const buttons = box.buttons.map((label, index) => {
-      const button = document.createElement('button');
-      button.textContent = label;
-      const isDefault = index === box.defaultId;
-      button.style.cssText = `padding:6px 14px;font:inherit;border:0;border-radius:7px;${isDefault ? 'background:#0a66e8;color:#fff' : 'background:#0001;color:inherit'}`;
-      button.addEventListener('click', () => finish(index));
-      return button;
-    });
-    row.append(...buttons);
-    dialog.append(message, ...(box.detail ? [detail] : []), ...(box.entry === null ? [] : [entry]), row);
-    dialog.addEventListener('cancel', (event) => {
-      event.preventDefault();
-      finish(box.cancelId);
-    });
-    entry.addEventListener('keydown', (event) => {
-      if (event.key === 'Enter') finish(box.defaultId);
+      left();
     });
     document.documentElement.append(dialog);
     dialog.showModal();
-    if (box.entry === null) buttons[box.defaultId]?.focus();
-    else entry.select();
-  });
+    return dialog;
+  };
+
+  const box = ({ type, message, detail, buttons, defaultId, cancelId, entry }: DrawnBox) =>
+    new Promise<{ response: number; entry: string }>((resolve) => {
+      let response = cancelId;
+      const field = element('input', { value: entry ?? '' });
+      const dialog = modal('quor-box', () => resolve({ response, entry: field.value }));
+      const choose = (index: number) => {
+        response = index;
+        dialog.close();
+      };
+      const drawn = buttons.map((label, index) =>
+        element('button', {
+          textContent: label,
+          className: index === defaultId ? 'quor-main' : '',
+          onclick: () => choose(index),
+        }),
+      );
+      dialog.setAttribute('role', type === 'error' || type === 'warning' ? 'alertdialog' : 'dialog');
+      dialog.ariaLabel = message;
+      dialog.append(element('h2', { textContent: message }));
+      if (detail) dialog.append(element('p', { textContent: detail }));
+      if (entry !== null) dialog.append(field);
+      dialog.append(element('div', { className: 'quor-buttons' }, ...drawn));
+      field.addEventListener('keydown', ({ key }) => {
+        if (key === 'Enter') choose(defaultId);
+      });
+      dialog.addEventListener('keydown', ({ key }) => {
+        const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
+        const at = drawn.indexOf(document.activeElement as HTMLButtonElement);
+        if (step && at >= 0) drawn[(at + step + drawn.length) % drawn.length]!.focus();
+      });
+      if (entry === null) drawn[defaultId]?.focus();
+      else field.select();
+    });
+
+  let close = () => {};
+
+  /** Resolves with the way to the chosen item, or null. */
+  const menu = (items: DrawnItem[], x: number, y: number) =>
+    new Promise<number[] | null>((resolve) => {
+      close();
+      const before = document.activeElement as HTMLElement | null;
+      const cover = element('div', { className: 'quor quor-cover' });
+      const panels: HTMLElement[] = [];
+      const finish = (path: number[] | null) => {
+        close = () => {};
+        removeEventListener('resize', giveUp);
+        cover.remove();
+        before?.focus();
+        resolve(path);
+      };
+      const giveUp = () => finish(null);
+      const closeFrom = (depth: number) => {
+        for (const panel of panels.splice(depth)) panel.remove();
+        panels.at(-1)?.querySelector('[aria-expanded=true]')?.setAttribute('aria-expanded', 'false');
+      };
+      const enabled = (panel: HTMLElement) => [
+        ...panel.querySelectorAll<HTMLElement>('[role=menuitem]:not([aria-disabled])'),
+      ];
+      const open = (list: DrawnItem[], path: number[], left: number, top: number) => {
+        const panel = element('div', { className: 'quor-menu', role: 'menu', tabIndex: -1 });
+        const depth = panels.length;
+        for (const [index, item] of list.entries()) {
+          if (item.separator) {
+            panel.append(element('hr'));
+            continue;
+          }
+          const hint = item.submenu ? '›' : item.accelerator;
+          const line = element('div', { role: 'menuitem', tabIndex: -1 }, element('span', {}, item.label));
+          line.append(element('span', {}, hint));
+          panel.append(line);
+          if (!item.enabled) {
+            line.ariaDisabled = 'true';
+            continue;
+          }
+          const openNext = () => {
+            closeFrom(depth + 1);
+            const { right, top } = line.getBoundingClientRect();
+            line.ariaExpanded = 'true';
+            open(item.submenu!, [...path, index], right - 4, top - 5);
+          };
+          line.addEventListener('pointerenter', () => {
+            closeFrom(depth + 1);
+            line.focus();
+            if (item.submenu) openNext();
+          });
+          line.addEventListener('click', () => {
+            if (!item.submenu) finish([...path, index]);
+          });
+          line.addEventListener('keydown', (event) => {
+            const { key } = event;
+            if (item.submenu && ['Enter', ' ', 'ArrowRight'].includes(key)) {
+              openNext();
+              enabled(panels.at(-1)!)[0]?.focus();
+            } else if (key === 'Enter' || key === ' ') finish([...path, index]);
+            else return;
+            event.stopPropagation();
+          });
+        }
+        cover.append(panel);
+        panels.push(panel);
+        panel.style.left = `${Math.max(4, Math.min(left, innerWidth - panel.offsetWidth - 4))}px`;
+        panel.style.top = `${Math.max(4, Math.min(top, innerHeight - panel.offsetHeight - 4))}px`;
+      };
+      cover.addEventListener('pointerdown', ({ target }) => {
+        if (target === cover) finish(null);
+      });
+      cover.addEventListener('contextmenu', (event) => event.preventDefault());
+      cover.addEventListener('keydown', (event) => {
+        event.preventDefault();
+        const { key } = event;
+        const panel = panels.findLast((open) => open.contains(document.activeElement)) ?? panels[0]!;
+        const lines = enabled(panel);
+        const at = lines.indexOf(document.activeElement as HTMLElement);
+        const focus = (index: number) => lines[(index + lines.length) % lines.length]?.focus();
+        if (key === 'Escape' || key === 'Tab' || (key === 'ArrowLeft' && panels.length > 1)) {
+          if (panels.length === 1 || key === 'Tab') return finish(null);
+          const parent = panels.at(-2)!.querySelector<HTMLElement>('[aria-expanded=true]');
+          closeFrom(panels.length - 1);
+          parent?.focus();
+        } else if (key === 'ArrowDown') focus(at + 1);
+        else if (key === 'ArrowUp') focus(at < 0 ? -1 : at - 1);
+        else if (key === 'Home') focus(0);
+        else if (key === 'End') focus(-1);
+        else if (key.length === 1) {
+          const inOrder = [...lines.slice(at + 1), ...lines.slice(0, at + 1)];
+          inOrder.find((line) => line.textContent.toLowerCase().startsWith(key.toLowerCase()))?.focus();
+        }
+      });
+      addEventListener('resize', giveUp);
+      close = giveUp;
+      document.documentElement.append(cover);
+      open(items, [], x, y);
+      panels[0]!.focus();
+    });
+
+  return { element, modal, box, menu, closeMenu: async () => close() };
 }
+
+export type Overlay = ReturnType<typeof overlay>;
