@@ -3,12 +3,14 @@ import type { NativeImage, TestSettings } from '../contract.js';
 import { viewStartingAt } from './addresses.js';
 import { type Chromium, checkVersion, findChromium, finishStart, startChromium } from './browser-process.js';
 import type { Connection } from './connection.js';
+import { Downloads } from './downloads.js';
 import { Host } from './host.js';
 import { type HostServer, startHostServer } from './host-server.js';
 import { HostWindow } from './host-window.js';
 import type { Ipc } from './ipc.js';
 import type { Page } from './page.js';
 import type { Partition } from './partition.js';
+import { Permissions } from './permissions.js';
 import { Popups } from './popups.js';
 import { childProcesses } from './process-memory.js';
 import { freeProfile } from './profile-holder.js';
@@ -24,6 +26,8 @@ export interface CoreOptions {
   ipc: Ipc;
   partition(name: string): Partition;
   image(bytes: Uint8Array): NativeImage;
+  /** Null when the user doesn't want the file after all. */
+  askWhereToSave(name: string): Promise<string | null>;
 }
 
 /** What the engine's parts share once Chromium runs. */
@@ -33,6 +37,7 @@ export class Core {
   readonly window: HostWindow;
   readonly requests: Requests;
   readonly popups: Popups;
+  readonly permissions: Permissions;
   readonly spare = new SpareFrame(this);
   readonly userAgent: string;
   readonly version: string;
@@ -65,6 +70,8 @@ export class Core {
     this.version = version.number;
     this.requests = new Requests(this.connection);
     this.popups = new Popups(this);
+    this.permissions = new Permissions(this);
+    new Downloads(this);
     this.#follow();
   }
 

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type {
   BrowserWindow,
   BrowserWindowOptions,
@@ -133,6 +134,10 @@ export function createChromiumEngine(options: ChromiumEngineOptions): Engine {
         ipc,
         partition,
         image: createFromBuffer,
+        askWhereToSave: async (name) => {
+          const defaultPath = join(app.getPath('downloads'), name);
+          return (await dialogs.dialog.showSaveDialog({ defaultPath })).filePath ?? null;
+        },
       });
     } catch (error) {
       if (!(error instanceof EngineStartError)) throw error;

@@ -272,6 +272,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   #hear(report: HostReport): void {
     if (report.report === 'close') this.destroy();
     else if (report.report === 'popup') this.#core.popups.requested(this, report);
+    else if (report.report === 'permission') this.#core.permissions.requested(this, report);
     else if (report.report === 'unresponsive' || report.report === 'responsive')
       this.emit(report.report, createEvent());
     else {
