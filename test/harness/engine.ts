@@ -16,7 +16,7 @@ export interface TestEngine extends Engine {
  * brought its own.
  */
 export async function startEngine(
-  options: { userData?: string; display?: string; switches?: Record<string, string> } = {},
+  options: { userData?: string; display?: string; switches?: Record<string, string | undefined> } = {},
 ): Promise<TestEngine> {
   const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'quor-engine-'));
   let ended: (code: number) => void;

@@ -14,6 +14,8 @@ export interface FramesOptions {
   page: RequestingPage;
   /** `session` and `contextId` lead back to the frame that reports. */
   hear(report: WorldReport, session: Session, contextId: number): void;
+  /** Adds what else every document needs; `world` is the engine's own there. */
+  install(session: Session, world: string): void;
 }
 
 /**
@@ -29,7 +31,7 @@ export class Frames {
 
   /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
   enter(session: Session): Promise<unknown> {
-    const { connection, requests, page, hear } = this.#options;
+    const { connection, requests, page, hear, install } = this.#options;
     session.on('Page.frameAttached', ({ frameId }) => requests.addFrame(frameId, page));
     session.on('Page.frameNavigated', ({ frame }) => requests.addFrame(frame.id, page, frame.url));
     session.on('Page.frameDetached', ({ frameId, reason }) => {
@@ -49,6 +51,7 @@ export class Frames {
       this.#addPresent(child);
     });
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
+    install(session, WORLD);
     const entered = session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: callText(pageWorld, BINDING, FILES_HOST),
       worldName: WORLD,

@@ -13,9 +13,11 @@ const MANIFEST = JSON.stringify({
   scope: '/',
   display: 'standalone',
   isolated_storage: true,
-  permissions_policy: Object.fromEntries(
-    ['cross-origin-isolated', 'controlled-frame', ...VIEW_FEATURES].map((feature) => [feature, ['self']]),
-  ),
+  permissions_policy: Object.fromEntries([
+    ...['cross-origin-isolated', 'controlled-frame'].map((feature) => [feature, ['self']]),
+    // Every site can be shown, and whether it may is decided each time.
+    ...VIEW_FEATURES.map((feature) => [feature, ['*']]),
+  ]),
   icons: [{ src: '/icon.png', sizes: '512x512', type: 'image/png' }],
 });
 

@@ -6,7 +6,8 @@ import { OVERLAY_STYLE } from './overlay-style.js';
 import { callText } from './page-script.js';
 
 /** Fixed, so that an installed profile finds the same app again: 32 bytes of the kind for apps under development. */
-const APP_ID = 'isolated-app://pdbvoymds75yb7dqkgtjwut7kw4kymyoft7hqtv6zk7xppr34r6qaaac/';
+export const HOST_ORIGIN = 'isolated-app://pdbvoymds75yb7dqkgtjwut7kw4kymyoft7hqtv6zk7xppr34r6qaaac';
+const APP_ID = `${HOST_ORIGIN}/`;
 const BINDING = 'quorHostReport';
 const HOST = 'quorHost';
 const DRAWINGS = 'quorDrawings';

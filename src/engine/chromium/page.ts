@@ -119,7 +119,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.on('did-navigate', () => {
       if (this.#zoom !== 1) this.setZoomFactor(this.#zoom);
     });
+    core.permissions.watch(this);
     this.#frames = new Frames({
+      install: (session, world) => core.permissions.install(this, session, world),
       connection: core.connection,
       requests: core.requests,
       page: this,
