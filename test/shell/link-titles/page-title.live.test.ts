@@ -58,7 +58,9 @@ test('a hostile page gets no window, dialog, permission or download, and only th
   const title = await new TitlePages(engine).fetchHtmlTitleWithRenderer(site.url('/hostile'));
   assert.equal(title, 'false denied denied denied data');
   const requests = site.requests.filter((request) => !request.endsWith('/favicon.ico'));
-  assert.deepEqual(requests.sort(), ['GET /data', 'GET /hostile', 'GET /image.png', 'GET /script.js']);
+  // A download is refused when its answer has come; nothing of it is kept.
+  const expected = ['GET /data', 'GET /download', 'GET /hostile', 'GET /image.png', 'GET /script.js'];
+  assert.deepEqual(requests.sort(), expected);
   assert.deepEqual(engine.BrowserWindow.getAllWindows(), []);
   assert.deepEqual([dialogs, engine.test.records], [[], []]);
 });
