@@ -105,7 +105,7 @@ export function browserView() {
   browser.onEvent(({ type, payload }) => {
     if (type === 'operating.state' && payload.active && payload.id !== session) {
       // Where the agent works is what people want to see.
-      showSession(payload.id).catch((error) => announce(error.message));
+      showSession(payload.id);
     }
     if (payload?.id === session) events[type]?.(payload);
   });
@@ -117,7 +117,7 @@ export function browserView() {
     if (!ok) announce(`${url} was not opened: ${reason}`);
   });
   sessions.addEventListener('change', () => showSession(sessions.value));
-  new ResizeObserver(() => present().catch((error) => announce(error.message))).observe(place);
+  new ResizeObserver(() => present()).observe(place);
   desktop.zoom.onChanged(() => present());
 
   return {

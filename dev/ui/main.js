@@ -25,11 +25,11 @@ const views = {
 let shown = null;
 
 function show(name) {
-  if (shown !== name) Promise.resolve(views[shown]?.onHide?.()).catch((error) => announce(error.message));
+  if (shown !== name) views[shown]?.onHide?.();
   shown = name;
   for (const [other, { element: view }] of Object.entries(views)) view.hidden = other !== name;
   for (const button of find('nav').children) button.setAttribute('aria-current', button.dataset.view === name);
-  Promise.resolve(views[name].onShow?.()).catch((error) => announce(error.message));
+  views[name].onShow?.();
 }
 
 async function showProfile(profile) {
@@ -93,6 +93,8 @@ function start() {
   desktop.onWindowStateChanged(fitTitleBar);
   desktop.setTitleBarTheme({ background: '#e8edf8', foreground: '#232a3b' });
   connection.addEventListener('change', showStatus);
+  // What the desktop refuses is for the user to know, wherever it was asked.
+  addEventListener('unhandledrejection', ({ reason }) => announce(reason?.message ?? String(reason)));
   addEventListener('error', ({ error, message }) => {
     const { name = 'Error', stack = '' } = error ?? {};
     desktop.supportDiagnostics

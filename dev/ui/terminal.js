@@ -1,4 +1,4 @@
-import { announce, element } from './dom.js';
+import { element } from './dom.js';
 import { Screen, widthOf } from './screen.js';
 
 const desktop = window.quorDesktop;
@@ -24,7 +24,7 @@ export function terminalView() {
   let isDue = false;
 
   const send = (text) => {
-    if (id) desktop.terminal.write(id, text).catch((error) => announce(error.message));
+    if (id) desktop.terminal.write(id, text);
   };
   const draw = () => {
     isDue = false;
@@ -109,7 +109,7 @@ export function terminalView() {
     const { cwd } = await desktop.sanitizeWorkspaceCwd('');
     listen((await desktop.terminal.start({ cwd, ...size })).id);
   };
-  const ensure = () => (id ? undefined : start().catch((error) => announce(error.message)));
+  const ensure = () => (id ? undefined : start());
 
   field.addEventListener('keydown', (event) => {
     if (event.isComposing) return;

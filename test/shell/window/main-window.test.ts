@@ -158,7 +158,7 @@ test('Only the first load starts the backend, and the page is told where things 
   assert.deepEqual(window.webContents.sent.at(-1), ['quor:window-state-changed', { ...state, isFullscreen: true }]);
 });
 
-test('A new window starts as an open card, also after a card was closed', (t) => {
+test('A card that is opened again after a close is locked again', (t) => {
   const { mainWindow, window } = openWindow(t, 'darwin');
   window.raise('closed');
   window.calls.length = 0;
