@@ -19,6 +19,7 @@ export async function startEngine(
   options: { userData?: string; display?: string; switches?: Record<string, string | undefined> } = {},
 ): Promise<TestEngine> {
   const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'quor-engine-'));
+  let isStopping = false;
   let ended: (code: number) => void;
   const exitCode = new Promise<number>((resolve) => {
     ended = resolve;
@@ -31,7 +32,11 @@ export async function startEngine(
     userData,
     headless: !options.display,
     isTest: true,
-    exit: (code) => ended(code),
+    exit: (code) => {
+      ended(code);
+      // A signal that ends the engine is meant for the test's process too.
+      if (!isStopping) setImmediate(() => process.exit(code || 1));
+    },
   });
   for (const [name, value] of Object.entries(options.switches ?? {})) engine.app.commandLine.appendSwitch(name, value);
   engine.app.on('window-all-closed', () => {});
@@ -44,6 +49,7 @@ export async function startEngine(
   return Object.assign(engine as TestEngine, {
     userData,
     stop: async () => {
+      isStopping = true;
       engine.app.quit();
       const code = await exitCode;
       if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
