@@ -6,7 +6,6 @@ import type { App, BrowserWindow, Engine } from '../engine/contract.js';
 import { openSupportDiagnostics, recordSupportDiagnostic, type SupportDiagnostics } from '../support/index.js';
 import { type Machine, thisMachine } from './backend/machine.js';
 import type { Places } from './backend/places.js';
-import { letPagesReachBackend } from './backend/ports.js';
 import { BackendSupervisor, type SupervisorOptions } from './backend/supervisor.js';
 import { BootProgress } from './boot-progress.js';
 import { DesktopLog } from './desktop-log.js';
@@ -140,7 +139,6 @@ function enter(engine: Engine, getMainWindow: Neighbours['getMainWindow']): Entr
     presentWindow(getMainWindow());
   });
   applyGpuSwitches(app, { remoteDisplay: detectRemoteDisplay(), isWsl });
-  letPagesReachBackend(app);
   return {
     engine,
     isPackaged: app.isPackaged && !app.defaultApp,

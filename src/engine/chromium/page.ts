@@ -356,6 +356,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (this.#destroyed) return Promise.reject(new Error('The page is destroyed'));
     if (options.userAgent) this.setUserAgent(options.userAgent);
     this.#revive();
+    if (this.isTrusted) this.#core.permissions.letReachLocalServers(url);
     const done = this.navigation.load(url, options);
     // Callers follow the page's events; the promise is theirs to use or to leave.
     done.catch(() => {});

@@ -46,6 +46,14 @@ export class Permissions {
     this.#core = core;
   }
 
+  /** The shell's own page talks to the backend on this machine, which Chromium keeps other pages from. */
+  letReachLocalServers(url: string): void {
+    const origin = originOf(url);
+    if (!origin) return;
+    const permission = { name: 'loopback-network' };
+    this.#core.connection.browser.post('Browser.setPermission', { permission, setting: 'granted', origin });
+  }
+
   watch(page: Page): void {
     page.on('did-navigate', (_event, url) => {
       const origin = originOf(url);

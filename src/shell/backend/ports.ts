@@ -1,5 +1,4 @@
 import { createServer, type Server } from 'node:net';
-import type { App } from '../../engine/contract.js';
 
 export const PORT_FLOOR = 9120;
 export const PORT_CEILING = 9199;
@@ -13,15 +12,6 @@ export interface PickedPort {
   port: number;
   /** Lets other shells look at the port again; by then the backend listens there or never will. */
   release(): void;
-}
-
-/**
- * Chromium keeps a page whose own address it can't place, such as a local file's, from every local server. This opens
- * the backend's ports alone, where only who has the session token is served. Before the engine is ready.
- */
-export function letPagesReachBackend({ commandLine }: Pick<App, 'commandLine'>): void {
-  const ports = Array.from({ length: PORT_CEILING - PORT_FLOOR + 1 }, (_, index) => PORT_FLOOR + index);
-  commandLine.appendSwitch('ip-address-space-overrides', ports.map((port) => `127.0.0.1:${port}=public`).join(','));
 }
 
 export async function isPortAvailable(port: number): Promise<boolean> {
