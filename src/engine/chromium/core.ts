@@ -6,7 +6,7 @@ import type { Connection } from './connection.js';
 import { Downloads } from './downloads.js';
 import { Host } from './host.js';
 import { type HostServer, startHostServer } from './host-server.js';
-import { HostWindow } from './host-window.js';
+import { HostWindow, paintUnseen } from './host-window.js';
 import type { Ipc } from './ipc.js';
 import type { Page } from './page.js';
 import type { Partition } from './partition.js';
@@ -136,6 +136,10 @@ export class Core {
 
   #follow(): void {
     const { browser } = this.connection;
+    this.window.onMinimized = (isMinimized) => {
+      paintUnseen(this.host.session, isMinimized);
+      for (const page of this.pages.values()) page.run((session) => paintUnseen(session, isMinimized));
+    };
     browser.on('Target.targetCreated', ({ targetInfo }) => {
       this.#seen(targetInfo);
       this.popups.targetCreated(targetInfo);

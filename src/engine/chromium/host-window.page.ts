@@ -1,7 +1,8 @@
 /** Runs in the host page of a real window and tells whenever the window has changed. */
 export function watchWindow(binding: string, interval: number): void {
   const tell = (globalThis as unknown as Record<string, (size: string) => void>)[binding]!;
-  const report = () => tell(JSON.stringify({ width: innerWidth, height: innerHeight }));
+  const report = () =>
+    tell(JSON.stringify({ width: innerWidth, height: innerHeight, isHidden: document.visibilityState === 'hidden' }));
   addEventListener('resize', report);
   document.addEventListener('visibilitychange', report);
   // A move raises no event.

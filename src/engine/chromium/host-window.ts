@@ -30,13 +30,16 @@ export interface HostWindowParts {
 }
 
 /**
- * Chromium's real window. A hidden one stands off the screen, because a minimised one stops painting, and pictures of
- * its pages would never come. Window managers that keep windows in sight leave no other way than to minimise.
+ * Chromium's real window. A hidden one stands off the screen, where its pages go on painting. Window managers that keep
+ * windows in sight leave no other way than to minimise.
  */
 export class HostWindow {
   /** At each step of a change that the user makes. */
   onResize: (size: WindowSize) => void = () => {};
   onSettled: (facts: WindowFacts) => void = () => {};
+  onMinimized: (isMinimized: boolean) => void = () => {};
+  /** Whether it really is an icon, and not off the screen. */
+  isMinimized = false;
   /** The user wants to close the window, which stays until the shell has agreed. */
   onClose: () => void = () => {};
   readonly #parts: HostWindowParts;
@@ -100,7 +103,9 @@ export class HostWindow {
     const { session } = this.#parts.host;
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
-      if (this.#byUser && this.#wanted?.visible) this.onResize(JSON.parse(payload) as WindowSize);
+      const { isHidden, ...size } = JSON.parse(payload) as WindowSize & { isHidden: boolean };
+      if (isHidden) this.#minimized(true);
+      else if (this.#byUser && this.#wanted?.visible) this.onResize(size);
       this.#changed();
     });
     session.on('Page.javascriptDialogOpening', () => {
@@ -113,6 +118,12 @@ export class HostWindow {
       expression: callText(watchWindow, BINDING, LOOK_EVERY),
       userGesture: true,
     });
+  }
+
+  #minimized(isMinimized: boolean): void {
+    if (this.isMinimized === isMinimized) return;
+    this.isMinimized = isMinimized;
+    this.onMinimized(isMinimized);
   }
 
   #carryOut(): void {
@@ -142,6 +153,7 @@ export class HostWindow {
     // From one of the other modes to the next the way leads over this one.
     if (this.#mode !== 'normal' && mode !== 'normal') this.#post({ windowState: 'normal' });
     this.#mode = mode;
+    this.#minimized(mode === 'minimized');
     this.#post({ windowState: mode });
   }
 
@@ -169,6 +181,9 @@ export class HostWindow {
       return;
     }
     this.#mode = mode;
+    this.#minimized(mode === 'minimized');
+    // Pages that go on painting are not told when they can be seen again.
+    if (this.isMinimized) this.#changed();
     const isOut = (bounds.left ?? 0) <= OFF_SCREEN / 2;
     // Where a window stands that is not to be seen says nothing.
     if (isOut || !wanted?.visible || !this.#hasManager) return;
@@ -202,4 +217,12 @@ function displayOf(screen: Protocol.Emulation.ScreenInfo): Display {
     workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
     scaleFactor: screen.devicePixelRatio,
   };
+}
+
+/**
+ * Pages in a minimised window stop painting, and pictures of them would never come, unless they and the page that holds
+ * them all believe to have the focus.
+ */
+export function paintUnseen(session: Session, on: boolean): void {
+  session.post('Emulation.setFocusEmulationEnabled', { enabled: on });
 }

@@ -19,6 +19,7 @@ import { PageDebugger } from './debugger.js';
 import { createCancellableEvent, createEvent, TypedEmitter } from './emitter.js';
 import { Frames } from './frames.js';
 import type { HostReport } from './host.page.js';
+import { paintUnseen } from './host-window.js';
 import { PageBridge } from './ipc.js';
 import { Navigation } from './navigation.js';
 import type { Partition } from './partition.js';
@@ -28,6 +29,8 @@ import type { WorldReport } from './world.page.js';
 
 /** Each level makes a page a fifth larger. */
 const ZOOM_STEP = 1.2;
+/** In milliseconds. */
+const NEXT_PICTURE = 60;
 
 const GONE_REASONS: Record<string, ProcessGoneReason> = {
   crashed: 'crashed',
@@ -223,6 +226,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     // Bindings come only into worlds that are made while this is on.
     session.post('Runtime.enable');
     session.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    if (this.#core.window.isMinimized) paintUnseen(session, true);
     this.partition.protocol.install(session);
     this.#bridge?.install(session);
     return this.#frames.enter(session);
@@ -551,9 +555,13 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   async whilePainted<T>(use: () => Promise<T>): Promise<T> {
     this.surface.captures += 1;
     this.restyle();
+    const next = () => this.run((session) => session.post('Page.captureScreenshot', { format: 'jpeg', quality: 1 }));
+    // Out of a minimised window a picture comes only with the request for the next one.
+    const timer = this.#core.window.isMinimized ? setInterval(next, NEXT_PICTURE) : undefined;
     try {
       return await use();
     } finally {
+      clearInterval(timer);
       this.surface.captures -= 1;
       this.restyle();
     }

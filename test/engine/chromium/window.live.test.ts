@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { after, before, describe, test } from 'node:test';
 import type { BrowserWindow, Rectangle } from '../../../src/engine/contract.js';
 import { missing, startDisplay, type VirtualDisplay } from '../../harness/display.js';
-import { load, startEngine, type TestEngine } from '../../harness/engine.js';
+import { addView, load, startEngine, type TestEngine } from '../../harness/engine.js';
 
 const PAGE = 'data:text/html,<title>Window</title><body style="background:teal">';
 
@@ -76,6 +76,12 @@ for (const windowManager of [false, true]) {
       await until('restored', isAt(200, 150, 700, 500));
       window.minimize();
       await until('minimised', () => !real());
+      // The agent goes on with its pages meanwhile.
+      const { page } = addView(engine, window, [0, 0, 300, 200]);
+      await load(page, PAGE);
+      assert.deepEqual((await page.capturePage()).getSize(), { width: 300, height: 200 });
+      assert.equal(await page.executeJavaScript('document.visibilityState'), 'visible');
+      page.close();
       window.restore();
       await until('restored', isAt(200, 150, 700, 500));
       assert.deepEqual(window.getBounds(), { x: 200, y: 150, width: 700, height: 500 });
@@ -101,6 +107,10 @@ for (const windowManager of [false, true]) {
       assert.deepEqual(window.getNormalBounds(), { x: 280, y: 100, width: 900, height: 700 });
       window.unmaximize();
       await until('restored', isAt(280, 100, 900, 700));
+      tool('windowminimize', id);
+      await until('minimised', () => window.isMinimized());
+      tool('windowmap', id);
+      await until('restored', () => !window.isMinimized() && window.isVisible());
       // The user's close button asks the shell, which can say no.
       window.once('close', (event) => event.preventDefault());
       const closeButton = ['mousemove', String(280 + 908 - 18), '117', 'click', '1'];
@@ -109,7 +119,17 @@ for (const windowManager of [false, true]) {
       assert.equal(window.isDestroyed(), false);
       tool(...closeButton);
       await until('closed', () => window.isDestroyed());
-      assert.deepEqual(seen, ['moved', 'resized', 'maximize', 'unmaximize', 'close', 'close', 'closed']);
+      assert.deepEqual(seen, [
+        'moved',
+        'resized',
+        'maximize',
+        'unmaximize',
+        'minimize',
+        'restore',
+        'close',
+        'close',
+        'closed',
+      ]);
     });
   });
 }
