@@ -116,7 +116,7 @@ function targetCommand(
       return {
         targetInfos: targetInfos
           .filter((info) => isOwn(page, core, info.targetId))
-          .map((info) => outerInfo(page, info)),
+          .map((info) => outerInfo(page, core, info)),
       };
     });
   }
@@ -136,17 +136,19 @@ export function translateMessage(page: Page, core: Core, method: string, params:
   if (!method.startsWith('Target.') || !info) return params;
   if (method !== 'Target.attachedToTarget' && !isOwn(page, core, info.targetId)) return null;
   page.toldTargets.add(info.targetId);
-  return { ...(params as object), targetInfo: outerInfo(page, info) };
+  return { ...(params as object), targetInfo: outerInfo(page, core, info) };
 }
 
-function outerInfo(page: Page, info: Protocol.Target.TargetInfo): Protocol.Target.TargetInfo {
-  return {
+function outerInfo(page: Page, core: Core, info: Protocol.Target.TargetInfo): Protocol.Target.TargetInfo {
+  const outer = {
     ...info,
-    // Outside, a view is a page like any other.
-    type: info.type === 'webview' ? 'page' : info.type,
     url: isStart(info.url) ? 'about:blank' : info.url,
     browserContextId: page.partition.name,
   };
+  if (!core.pages.has(info.targetId)) return outer;
+  // Outside, a view is a page like any other, and lies in none. A new one is not even known as a view yet.
+  const { parentId: _window, ...view } = outer;
+  return { ...view, type: 'page' };
 }
 
 function isOwn(page: Page, core: Core, targetId: string): boolean {

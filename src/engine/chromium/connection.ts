@@ -106,8 +106,11 @@ export class Connection {
 
   forget(session: string): void {
     this.failPending(session, 'target closed while handling command');
-    this.#sessions.get(session)?.end();
+    const ended = this.#sessions.get(session);
     this.#sessions.delete(session);
+    // Chromium ends the sessions inside this one without a word.
+    for (const inner of ended?.inner ?? []) this.forget(inner);
+    ended?.end();
   }
 
   close(reason: Error): void {
@@ -133,9 +136,14 @@ export class Connection {
       return;
     }
     const session = this.#sessions.get(message.sessionId ?? '');
+    if (message.method === 'Target.attachedToTarget') {
+      session?.inner.add((message.params as { sessionId: string }).sessionId);
+    }
     if (session && message.method) session.deliver(message.method, message.params);
     if (message.method === 'Target.detachedFromTarget') {
-      this.forget((message.params as { sessionId: string }).sessionId);
+      const { sessionId } = message.params as { sessionId: string };
+      session?.inner.delete(sessionId);
+      this.forget(sessionId);
     }
   }
 }
@@ -145,6 +153,8 @@ type Handler = (params: never) => void;
 /** One protocol session: the browser itself, a page, or a frame inside one. */
 export class Session {
   readonly id: string;
+  /** Sessions of frames and workers that were attached through this one. */
+  readonly inner = new Set<string>();
   readonly #connection: Connection;
   readonly #handlers = new Map<string, Set<Handler>>();
   readonly #taps = new Set<(method: string, params: unknown) => void>();

@@ -49,20 +49,22 @@ function message(method: string, fits: (params: Answer) => boolean = () => true)
   });
 }
 
+/** Gives the session of the frame of another site that lies in the page, or in the frame of the given session. */
+async function attachFrame(sessionId?: string): Promise<string> {
+  const attached = message('Target.attachedToTarget');
+  await send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }, sessionId);
+  const [, params, from] = await attached;
+  assert.equal(from, sessionId ?? '');
+  return params.sessionId;
+}
+
 test('attaching, detaching and the sessions of frames inside frames', async () => {
   await assert.rejects(send('Page.enable'), /No target/);
   page.debugger.attach('1.3');
   assert.throws(() => page.debugger.attach('1.3'), /already attached/);
   await assert.rejects(send('Page.enable', {}, ''), /session id/);
-  const attach = async (sessionId?: string) => {
-    const attached = message('Target.attachedToTarget');
-    await send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }, sessionId);
-    const [, params, from] = await attached;
-    assert.equal(from, sessionId ?? '');
-    return params.sessionId as string;
-  };
-  const inner = await attach();
-  const deep = await attach(inner);
+  const inner = await attachFrame();
+  const deep = await attachFrame(inner);
   assert.deepEqual(
     [await evaluate('document.title'), await evaluate('document.title', inner), await evaluate('document.title', deep)],
     ['top', 'inner', 'deep'],
@@ -138,4 +140,11 @@ test('no command waits for a dead page, and those after a reload reach the new o
   await send('Page.navigate', { url: site.url('/after') });
   await stopped;
   assert.deepEqual([page.isCrashed(), await evaluate('location.pathname')], [false, '/after']);
+});
+
+test('commands to a frame inside a frame end when the page leaves', async () => {
+  await load(page, site.url('/frames'));
+  const deep = await attachFrame(await attachFrame());
+  const open = send('Runtime.evaluate', { expression: 'new Promise(() => {})', awaitPromise: true }, deep);
+  await Promise.all([assert.rejects(open, /target closed/), load(page, site.url('/after'))]);
 });
