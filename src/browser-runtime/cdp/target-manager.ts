@@ -32,6 +32,8 @@ export class TargetManager {
   /** Ends the current subscriptions. Each start has its own, so a start that was overtaken finds another one or none. */
   #unsubscribe: (() => void) | null = null;
   #starting: Promise<boolean> | null = null;
+  /** The current attachment may already report targets to nobody, and would not tell of them again. */
+  #isStale = false;
   #ownTarget: TargetInfo | undefined;
   /** Frames that an extension fills, which is how the PDF viewer shows a document. */
   readonly #extensionFrames = new Set<string>();
@@ -49,16 +51,17 @@ export class TargetManager {
     const unsubscribe = this.#subscribe();
     this.#unsubscribe = unsubscribe;
     // A microtask later, so that whoever hears of the attachment and starts too joins this attempt.
+    const discard = () => {
+      unsubscribe();
+      if (this.#unsubscribe === unsubscribe) this.stop();
+      return false;
+    };
+    // A microtask later, so that whoever hears of the attachment and starts too joins this attempt.
     this.#starting = Promise.resolve()
       .then(() => this.#configure(() => this.#unsubscribe === unsubscribe))
-      .catch(() => false) // The debugger was lost, or the page is gone.
-      .then((configured) => {
+      .then(() => true, discard)
+      .finally(() => {
         this.#starting = null;
-        if (!configured) {
-          unsubscribe();
-          if (this.#unsubscribe === unsubscribe) this.stop();
-        }
-        return configured;
       });
     return this.#starting;
   }
@@ -116,7 +119,9 @@ export class TargetManager {
       if (payload.id === this.id) this.#receive(payload);
     });
     const stopDetached = this.#eventBus?.on(EVENT_TYPES.CDP_DETACHED, ({ payload }) => {
-      if (payload.id === this.id) this.stop();
+      if (payload.id !== this.id) return;
+      this.stop();
+      this.#isStale = false;
     });
     return () => {
       stopMessages?.();
@@ -124,17 +129,25 @@ export class TargetManager {
     };
   }
 
-  async #configure(isCurrent: () => boolean): Promise<boolean> {
-    if (!isCurrent()) return false;
-    const own = await this.#client.send('Target.getTargetInfo');
-    if (!isCurrent()) return false;
-    this.#ownTarget = own?.targetInfo;
-    await this.#client.send('Target.setDiscoverTargets', { discover: true });
-    if (!isCurrent()) return false;
-    await this.#client.send('Target.setAutoAttach', AUTO_ATTACH);
-    if (!isCurrent()) return false;
+  async #configure(isCurrent: () => boolean): Promise<void> {
+    const assertCurrent = () => {
+      if (!isCurrent()) throw new Error('The start was overtaken');
+    };
+    const send: DebuggerClient['send'] = async (method, ...rest) => {
+      assertCurrent();
+      const result = await this.#client.send(method, ...rest);
+      assertCurrent();
+      return result;
+    };
+    if (this.#isStale) {
+      await send('Target.setAutoAttach', { ...AUTO_ATTACH, autoAttach: false });
+      await send('Target.setDiscoverTargets', { discover: false });
+    }
+    this.#ownTarget = (await send('Target.getTargetInfo'))?.targetInfo;
+    this.#isStale = true;
+    await send('Target.setDiscoverTargets', { discover: true });
+    await send('Target.setAutoAttach', AUTO_ATTACH);
     this.started = true;
-    return true;
   }
 
   #receive(message: CdpMessage): void {
