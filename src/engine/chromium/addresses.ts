@@ -60,3 +60,8 @@ export function viewStartingAt(url: string): number | null {
   const found = START.exec(url);
   return found ? Number(found[1] ?? found[2]) : null;
 }
+
+/** As Chromium writes it, to compare documents by. */
+export function withoutFragment(url: string): string {
+  return URL.canParse(url) ? new URL(url).href.replace(/#.*$/s, '') : url;
+}

@@ -151,6 +151,7 @@ export class Core {
       this.requests.removeTarget(targetId);
     });
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      this.requests.targetCrashed(targetId);
       this.pages.get(targetId)?.processGone(status, errorCode);
     });
     this.requests.addOwn(this.host.targetId);

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { LoadError, LoadOptions, WebContentsEvents } from '../contract.js';
-import { isStart, toInner, toOuter } from './addresses.js';
+import { isStart, toInner, toOuter, withoutFragment } from './addresses.js';
 import type { EventName, EventParams, Session } from './connection.js';
 import { createCancellableEvent, createEvent, type TypedEmitter } from './emitter.js';
 import type { HostReport } from './host.page.js';
@@ -50,17 +50,22 @@ export class Navigation {
   /** A command has been given that starts a navigation, which Chromium has not reported yet. */
   #expected = false;
   #load: Load | null = null;
+  /** The loader of the document in place; null for a popup's first, which only its frame tells of. */
+  #document: string | null = null;
   readonly #steps: { ready: boolean; run: () => void }[] = [];
   /** By loader id: what the answers said, until the document commits or fails. */
   readonly #answers = new Map<string, { status: number; text: string } | { error: string }>();
   /** The address of a navigation that `will-navigate` refused. */
   #refused: string | null = null;
   #failed = false;
+  /** The document has committed, and its load event is to come. */
+  #incomplete = false;
   /** The request hook cancelled the load under way. */
   #cancelled = false;
   #byFrame = false;
   /** What a popup's first document told of itself before its frame told of the document. */
   #early: (() => void)[] | null = null;
+  #abortedPopup: string | null = null;
   readonly #idleWaiters = new Set<() => void>();
   readonly #startWaiters = new Set<() => void>();
 
@@ -111,9 +116,12 @@ export class Navigation {
     if (!this.#byFrame || ('isTopLevel' in report && !report.isTopLevel)) return;
     if (report.report === 'loadstart') this.#popupStarted(toOuter(report.url));
     else if (report.report === 'loadredirect') this.#redirectedTo(toOuter(report.url), true);
-    else if (report.report === 'loadcommit') this.#popupCommitted(toOuter(report.url));
-    else if (report.report === 'contentload') this.#popupReady();
+    else if (report.report === 'loadcommit') {
+      // The error page bears the address that failed.
+      if (report.url !== this.#abortedPopup) this.#popupCommitted(toOuter(report.url));
+    } else if (report.report === 'contentload') this.#popupReady();
     else if (report.report === 'loadabort' && report.reason !== 'ERR_ABORTED') {
+      this.#abortedPopup = report.url;
       this.#refresh(toOuter(report.url), () => this.#failedWith(toOuter(report.url), report.reason));
     } else if (report.report === 'loadstop') {
       this.#byFrame = false;
@@ -192,7 +200,8 @@ export class Navigation {
       const referrer = typeof options.httpReferrer === 'string' ? options.httpReferrer : options.httpReferrer?.url;
       this.#page.run((session) => {
         session.send('Page.navigate', { url: toInner(url), ...(referrer ? { referrer } : {}) }).then(
-          ({ errorText }) => {
+          ({ errorText, loaderId }) => {
+            if (loaderId) load.loader ??= loaderId;
             // Only these end without an error page.
             if (errorText === 'net::ERR_ABORTED') this.#step(() => this.#failLoad(load, loadError('ERR_FAILED', url)));
           },
@@ -270,12 +279,22 @@ export class Navigation {
     if (frame === this.#mainFrame) {
       this.#mainLoading = false;
       this.#expected = false;
+      if (this.#incomplete) this.#brokenOff();
+      // What stopped may be the document before.
+      if (this.#load && !this.#load.loader) this.#expected = true;
     }
     if (!this.#loadingFrames.size) {
       this.#dropStart();
       this.#page.events.emit('did-stop-loading', createEvent());
     }
     if (!this.#mainLoading) this.#settled();
+  }
+
+  #brokenOff(): void {
+    this.#incomplete = false;
+    const error = 'ERR_ABORTED';
+    this.#page.events.emit('did-fail-load', createEvent(), networkErrorNumber(error), error, this.url, true);
+    if (this.#isOfLoad) this.#abandonLoad(error);
   }
 
   /** With the empty document in its history a page could go back to it, and could not close itself. */
@@ -298,6 +317,7 @@ export class Navigation {
     this.url = url;
     this.title = '';
     this.#failed = false;
+    this.#incomplete = true;
     this.#page.events.emit('did-navigate', createEvent(), url, status, text);
     const early = this.#early ?? [];
     this.#early = null;
@@ -312,8 +332,14 @@ export class Navigation {
   #loaded(): void {
     if (this.#isBlank) return;
     if (this.#failed) return;
+    this.#incomplete = false;
     this.#page.events.emit('did-finish-load', createEvent());
-    if (this.#load) this.#finishLoad(this.#load);
+    if (this.#load && this.#isOfLoad) this.#finishLoad(this.#load);
+  }
+
+  /** Whether the document in place is what the load under way is for. */
+  get #isOfLoad(): boolean {
+    return this.#document === null || this.#load?.loader === this.#document;
   }
 
   titleChanged(title: string): void {
@@ -362,9 +388,10 @@ export class Navigation {
     if (isMainFrame) this.#cancelled = false;
     this.#step(() => {
       if (isMainFrame) {
-        if (this.#load && !this.#load.loader && toInner(new URL(this.#load.url).href) === url)
-          this.#load.loader = loaderId;
-        else if (this.#load?.loader !== loaderId) this.#abandonLoad('ERR_ABORTED');
+        const load = this.#load;
+        if (load && withoutFragment(toInner(load.url)) === withoutFragment(url)) load.loader = loaderId;
+        // One that started before the load did is overtaken by it.
+        else if (load?.loader) this.#abandonLoad('ERR_ABORTED');
       }
       this.#navigationStarted(toOuter(url), false, isMainFrame);
     });
@@ -396,22 +423,29 @@ export class Navigation {
     if (isStart(url)) return;
     if (frame.unreachableUrl) {
       const error = answer && 'error' in answer ? answer.error : 'net::ERR_FAILED';
-      this.#refresh(toOuter(frame.unreachableUrl), () => this.#failedWith(toOuter(frame.unreachableUrl!), error));
+      this.#refresh(toOuter(frame.unreachableUrl), () => {
+        this.#document = frame.loaderId;
+        this.#failedWith(toOuter(frame.unreachableUrl!), error);
+      });
       return;
     }
     const { status, text } = answer && 'status' in answer ? answer : { status: -1, text: '' };
-    this.#refresh(url, () => this.#documentCommitted(url, /^https?:/.test(url) ? status : -1, text));
+    this.#refresh(url, () => {
+      this.#document = frame.loaderId;
+      this.#documentCommitted(url, /^https?:/.test(url) ? status : -1, text);
+    });
   }
 
   #failedWith(url: string, error: string): void {
     this.url = url;
     this.title = '';
     this.#failed = true;
+    this.#incomplete = false;
     const description = this.errorName(error, url);
     const number = networkErrorNumber(description);
     this.#page.events.emit('did-fail-provisional-load', createEvent(), number, description, url, true);
     this.#page.events.emit('did-fail-load', createEvent(), number, description, url, true);
-    if (this.#load) this.#failLoad(this.#load, loadError(description, this.#load.url));
+    if (this.#isOfLoad) this.#abandonLoad(description);
   }
 
   #movedWithin(frameId: string, url: string): void {

@@ -11,7 +11,7 @@ import type {
   WebPreferences,
   WindowOpenHandler,
 } from '../contract.js';
-import { startAddress, toOuter } from './addresses.js';
+import { startAddress, toOuter, withoutFragment } from './addresses.js';
 import { translateCommand, translateMessage } from './commands.js';
 import type { Session } from './connection.js';
 import type { Core } from './core.js';
@@ -608,8 +608,4 @@ function thrownError({ exception, text }: Protocol.Runtime.ExceptionDetails): Er
   return Object.assign(new Error(message.startsWith(start) ? message.slice(start.length) : message), {
     name: className,
   });
-}
-
-function withoutFragment(url: string): string {
-  return URL.canParse(url) ? new URL(url).href.replace(/#.*$/s, '') : url;
 }

@@ -59,6 +59,8 @@ export class Requests {
   /** First requests of popups that nobody has adopted yet, by the popup's target. */
   readonly #held = new Map<string, (() => void)[]>();
   readonly #refused = new Set<string>();
+  /** New views whose process crashed before they began. */
+  readonly #stillborn = new Set<string>();
   #watchesAll = false;
 
   constructor(connection: Connection) {
@@ -107,7 +109,12 @@ export class Requests {
     for (const [frameId, frame] of this.#frames) if (frame.page === page) this.#frames.delete(frameId);
   }
 
+  targetCrashed(targetId: string): void {
+    if (!this.#frames.has(targetId)) this.#stillborn.add(targetId);
+  }
+
   removeTarget(targetId: string): void {
+    this.#stillborn.delete(targetId);
     this.#workers.delete(targetId);
     this.#own.delete(targetId);
     this.#refused.delete(targetId);
@@ -133,6 +140,11 @@ export class Requests {
   #paused(event: Protocol.Fetch.RequestPausedEvent): void {
     const { frameId, requestId, request } = event;
     if (isStart(request.url)) {
+      // Chromium itself crashes when such a view is given its first document.
+      if (this.#stillborn.has(frameId)) {
+        this.#connection.browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+        return;
+      }
       this.#connection.browser.post('Fetch.fulfillRequest', {
         requestId,
         responseCode: 200,

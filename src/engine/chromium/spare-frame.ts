@@ -24,7 +24,12 @@ export class SpareFrame {
       spare.targetId = targetId;
     });
     const hidden = { width: '0', height: '0', display: 'none' };
-    this.#core.host.createFrame(view, partition.name, hidden, startAddress(view, url), { report: () => {} });
+    this.#core.host.createFrame(view, partition.name, hidden, startAddress(view, url), {
+      report: ({ report }) => {
+        // It shares its process with the view that it lies beside.
+        if (report === 'exit' && this.#spare === spare) this.drop();
+      },
+    });
   }
 
   /** The frame's view and target, which are the caller's from now on. */

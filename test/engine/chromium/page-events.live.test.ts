@@ -28,6 +28,14 @@ before(async () => {
     '/busy': (_request, response) => response.writeHead(503, { 'Content-Type': 'text/html' }).end('<p>busy'),
     '/empty': (_request, response) => response.writeHead(503).end(),
     '/nothing': (_request, response) => response.writeHead(204).end(),
+    '/endless': (_request, response) => {
+      response.writeHead(200, { 'Content-Type': 'text/html' }).write('<title>part</title><img src="/never">');
+    },
+    '/never': () => {},
+    '/echo': ({ method, headers }, response, body) => {
+      const facts = [method, headers['content-type'], headers.referer, headers['x-more'], body];
+      response.writeHead(200, { 'Content-Type': 'text/plain' }).end(facts.join(' '));
+    },
     '/file': (_request, response) => response.writeHead(200, { 'Content-Disposition': 'attachment' }).end('data'),
   });
   engine = await startEngine();
@@ -107,6 +115,39 @@ test('each kind of load raises its events in order', async (t) => {
       assert.equal(result.errno, errno);
     });
   }
+});
+
+test('a load that is broken off or overtaken', async () => {
+  const page = window.webContents;
+  const rejects = (loading: Promise<void>, errno: number) => assert.rejects(loading, { errno });
+  const overtaken = rejects(page.loadURL(site.url('/never')), -3);
+  await load(page, site.url('/plain'));
+  await overtaken;
+  const partly = async () => {
+    const titled = next(page, 'page-title-updated');
+    const broken = rejects(page.loadURL(site.url('/endless')), -3);
+    await titled;
+    page.stop();
+    await broken;
+  };
+  assert.deepEqual(await eventsOf(page, partly), [
+    'did-start-navigation /endless false true',
+    'did-navigate /endless 200 OK',
+    'did-fail-load -3 ERR_ABORTED /endless true',
+    'did-stop-loading',
+  ]);
+});
+
+test('a load brings its body, referrer and headers, once', async () => {
+  const page = window.webContents;
+  const postData = ['a=1&', 'b=2'].map((text) => ({ type: 'rawData' as const, bytes: Buffer.from(text) }));
+  const options = { postData, httpReferrer: site.url('/from'), extraHeaders: 'X-More: yes\nContent-Type: text/odd' };
+  await page.loadURL(site.url('/echo'), options);
+  assert.equal(
+    await page.executeJavaScript('document.body.innerText'),
+    `POST text/odd ${site.url('/from')} yes a=1&b=2`,
+  );
+  assert.equal(site.requests.filter((request) => request.endsWith('/echo')).length, 1);
 });
 
 test('back, forward and fragments', async () => {

@@ -15,13 +15,16 @@ let site: Site;
 let opener: WebContents;
 
 before(async () => {
-  site = await startSite({
+  const pages: Parameters<typeof startSite>[0] = {
+    '/inner': '<script>onmessage = ({ data }) => open(data)</script>',
     '/opener': `<a id="link" href="/linked" target="_blank">link</a>
       <form id="form" method="post" action="/posted" target="posted"><input name="a" value="1 2"></form>`,
     '/popup': '<title>popup</title><body><script>document.write(!!opener, " ", document.referrer)</script>',
     '/posted': (_request, response, body) =>
       response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<title>posted</title><body>${body}`),
-  });
+  };
+  site = await startSite(pages);
+  pages['/frame'] = `<iframe src="${site.url('/inner', 'b.localhost')}"></iframe>`;
   engine = await startEngine();
   window = new engine.BrowserWindow({ show: false, width: 800, height: 600 });
   opener = addView(engine, window, [0, 0, 400, 300]).page;
@@ -70,6 +73,7 @@ test('a refused window leaves no trace, however it was refused', async () => {
     await opener.executeJavaScript(`form.target = '${name}'; ${OPEN_ALL}`);
     const closed = `new Promise((resolve) => { const look = () => opened?.closed === false ? setTimeout(look, 5) : resolve(true); look(); })`;
     assert.equal(await opener.executeJavaScript(closed), true, name);
+    while (asked.length < 3) await opener.executeJavaScript('1');
     // A request that slipped through would be there before this one's answer.
     await opener.executeJavaScript(`fetch('/${name}').then(() => 1)`);
     assert.deepEqual(
@@ -127,4 +131,25 @@ test('an adopted window keeps its opener, posted body and written content', asyn
     site.requests.filter((request) => /popup|linked|posted/.test(request)),
     ['GET /popup', 'POST /posted', 'GET /linked'],
   );
+});
+
+test('a popup whose first load fails, opened by a frame of another site', async () => {
+  const page = addView(engine, window, [0, 0, 400, 300]).page;
+  await load(page, site.url('/frame'));
+  const seen: string[] = [];
+  const stopped = new Promise((resolve) => {
+    page.setWindowOpenHandler(() => ({
+      action: 'allow',
+      createWindow: ({ webContents }) => {
+        for (const name of ['did-fail-load', 'did-navigate', 'did-finish-load'] as const) {
+          (webContents!.on as (name: string, listener: () => void) => void)(name, () => seen.push(name));
+        }
+        webContents!.once('did-stop-loading', resolve);
+        return webContents!;
+      },
+    }));
+  });
+  await page.executeJavaScript(`frames[0].postMessage('http://a.localhost:65534/', '*')`);
+  await stopped;
+  assert.deepEqual(seen, ['did-fail-load']);
 });
