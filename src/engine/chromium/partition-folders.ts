@@ -34,7 +34,12 @@ export class PartitionFolders {
     const claimed = new Set((existsSync(names) ? readdirSync(names) : []).map(folderName));
     for (const folder of readdirSync(app)) {
       if (/^[0-9A-F]{12}$/.test(folder) && !claimed.has(folder)) {
-        rmSync(join(app, folder), { recursive: true, force: true });
+        try {
+          rmSync(join(app, folder), { recursive: true, force: true, maxRetries: 5 });
+        } catch (error) {
+          // A helper of the Chromium before may still be writing there; the next start tries again.
+          console.error(`The storage of a removed partition is still there: ${(error as Error).message}`);
+        }
       }
     }
   }
