@@ -33,8 +33,18 @@ const HEADERS = {
     "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; frame-src 'self' https: http: blob: data:; connect-src 'self'; require-trusted-types-for 'script'; object-src 'none'; base-uri 'none'",
 };
 
-/** A plain square of the size that an installable app must bring. */
-function icon(size: number): Buffer {
+/** The letter Q in white on blue, in the size that an installable app must bring. */
+function icon(): Buffer {
+  const size = 512;
+  const rows = Buffer.alloc((size + 1) * size);
+  for (let y = 0; y < size; y++) {
+    for (let x = 0; x < size; x++) {
+      const [across, down] = [x - size / 2, y - size / 2];
+      const distance = Math.hypot(across, down);
+      const isTail = Math.abs(across - down) < 38 && across + down > 130 && across + down < 350;
+      rows[y * (size + 1) + 1 + x] = isTail || (distance > 118 && distance < 172) ? 1 : 0;
+    }
+  }
   const chunk = (type: string, data: Buffer) => {
     const body = Buffer.concat([Buffer.from(type, 'latin1'), data]);
     const out = Buffer.alloc(body.length + 8);
@@ -46,11 +56,13 @@ function icon(size: number): Buffer {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(size, 0);
   header.writeUInt32BE(size, 4);
-  header[8] = 1;
+  // Eight bits for each pixel, which name a colour of the palette.
+  header.set([8, 3], 8);
   return Buffer.concat([
     Buffer.from('89504e470d0a1a0a', 'hex'),
     chunk('IHDR', header),
-    chunk('IDAT', deflateSync(Buffer.alloc((size / 8 + 1) * size))),
+    chunk('PLTE', Buffer.from('2563c9ffffff', 'hex')),
+    chunk('IDAT', deflateSync(rows)),
     chunk('IEND', Buffer.alloc(0)),
   ]);
 }
@@ -77,7 +89,7 @@ export async function startHostServer(): Promise<HostServer> {
     if (request.url === '/') answer(response, 'text/html', HOST_PAGE);
     else if (request.url === '/.well-known/manifest.webmanifest') {
       answer(response, 'application/manifest+json', MANIFEST);
-    } else if (request.url === '/icon.png') answer(response, 'image/png', icon(512));
+    } else if (request.url === '/icon.png') answer(response, 'image/png', icon());
     else response.writeHead(404, HEADERS).end('Not found');
   });
   await new Promise<void>((resolve, reject) => {

@@ -8,6 +8,8 @@ import { callText } from './page-script.js';
 export const OFF_SCREEN = -4000;
 /** A move or a resize has ended when nothing has changed for this long, in milliseconds. */
 const QUIET = 250;
+/** So many looks at a window that does not change mean that nobody manages windows here. */
+const PATIENCE = 4;
 /** How often the page looks where its window stands, in milliseconds. */
 const LOOK_EVERY = 300;
 const BINDING = 'quorWindowReport';
@@ -48,7 +50,7 @@ export class HostWindow {
   readonly #frame: { width: number; height: number };
   /** Whether a hidden window can stand off the screen. */
   readonly #canLeave: boolean;
-  /** Until a maximised window turns out not to be one. */
+  /** Without a window manager nobody maximises or minimises a window; it can only be put in the same place. */
   #hasManager: boolean;
   #mode: WindowMode = 'normal';
   #wanted: { bounds: Rectangle; mode: WindowMode; visible: boolean } | null = null;
@@ -56,6 +58,8 @@ export class HostWindow {
   #changes = 0;
   /** False while the shell's own command takes effect. */
   #byUser = true;
+  /** How often the window was found not to have become what it was told to. */
+  #refusals = 0;
   #timer: NodeJS.Timeout | undefined;
 
   private constructor(parts: HostWindowParts, id: number, bounds: Protocol.Browser.Bounds, size: WindowSize) {
@@ -171,15 +175,19 @@ export class HostWindow {
     const { bounds, size } = await read(this.#parts);
     if (change !== this.#changes) return;
     const mode = bounds.windowState ?? 'normal';
-    const byUser = this.#byUser;
-    this.#byUser = true;
     const wanted = this.#wanted;
-    if (!byUser && this.#hasManager && wanted && this.#mode !== 'normal' && mode === 'normal') {
-      this.#hasManager = false;
-      this.#mode = 'normal';
-      this.#carryOut();
+    if (!this.#byUser && this.#hasManager && this.#mode !== 'normal' && mode === 'normal') {
+      this.#refusals += 1;
+      if (this.#refusals === PATIENCE) {
+        this.#hasManager = false;
+        this.#mode = 'normal';
+        this.#carryOut();
+      }
+      this.#changed();
       return;
     }
+    this.#refusals = 0;
+    this.#byUser = true;
     this.#mode = mode;
     this.#minimized(mode === 'minimized');
     // Pages that go on painting are not told when they can be seen again.

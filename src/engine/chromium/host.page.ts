@@ -7,7 +7,9 @@ export type HostOrder =
   | { order: 'style'; view: number; style: FrameStyle }
   | { order: 'remove'; view: number }
   | { order: 'call'; view: number; method: FrameMethod; args: unknown[] }
-  | { order: 'title'; title: string };
+  | { order: 'title'; title: string }
+  /** What is seen until the window's own page has painted. */
+  | { order: 'background'; color: string };
 
 export type FrameMethod = 'reload' | 'stop' | 'setZoom' | 'setAudioMuted' | 'focus' | 'setUserAgentOverride';
 export type FrameStyle = Partial<
@@ -125,6 +127,8 @@ export function hostPage(binding: string, name: string) {
       popups.delete(order.popup);
     } else if (order.order === 'title') {
       document.title = order.title;
+    } else if (order.order === 'background') {
+      document.body.style.background = order.color;
     } else {
       const frame = frames.get(order.view);
       if (!frame) return;

@@ -42,8 +42,8 @@ dialog.quor::backdrop { background: #0000002b }
 .quor-places { display: flex; flex-direction: column; flex: 0 0 130px; gap: 2px; overflow: auto }
 .quor-places button { padding: 5px 10px; overflow: hidden; background: none; text-align: left; text-overflow: ellipsis }
 .quor-places button[aria-current=true] { background: var(--soft) }
-.quor-list { flex: 1; min-width: 0; padding: 4px; overflow: auto; border: 1px solid var(--line); border-radius: 8px;
-  outline: none }
+.quor-list { flex: 1; min-width: 0; padding: 4px; overflow: auto; scrollbar-width: thin;
+  border: 1px solid var(--line); border-radius: 8px; outline: none }
 .quor-list:focus-visible { border-color: var(--accent) }
 .quor-list > div { display: flex; align-items: center; gap: 12px; padding: 4px 8px; border-radius: 5px;
   content-visibility: auto; contain-intrinsic-height: 27px }

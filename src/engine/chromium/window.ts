@@ -246,6 +246,11 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
 
   setBackgroundColor(color: string): void {
     this.webContents.setBackgroundColor(color);
+    // Behind the window's page there is nothing that could shine through.
+    const opaque = /^#(?:[0-9a-f]{2})?([0-9a-f]{6})$/i.exec(color)?.[1];
+    if (this.#isPrimary && opaque && !color.startsWith('#00')) {
+      this.#parts.core().host.order({ order: 'background', color: `#${opaque}` });
+    }
   }
 
   setResizable(on: boolean): void {
