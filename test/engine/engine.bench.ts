@@ -144,9 +144,9 @@ async function openBare(url: string) {
     userData: profile,
     headless: true,
     hostPort: server.port,
-    switches: [],
+    switches: ['--no-startup-window'],
   });
-  const host = await Host.open(chromium.connection);
+  const host = await Host.open(chromium.connection, false);
   const evaluate = async (session: Session, expression: string): Promise<number> => {
     const { result } = await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
     return result.value;

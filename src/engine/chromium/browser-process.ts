@@ -62,7 +62,6 @@ export interface Chromium {
 export function startChromium(program: string, options: ChromiumOptions): Chromium {
   const args = [
     '--remote-debugging-pipe',
-    '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',

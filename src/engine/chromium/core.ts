@@ -4,7 +4,7 @@ import { viewStartingAt } from './addresses.js';
 import { type Chromium, checkVersion, findChromium, finishStart, startChromium } from './browser-process.js';
 import type { Connection } from './connection.js';
 import { Downloads } from './downloads.js';
-import { Host } from './host.js';
+import { Host, openingSwitch } from './host.js';
 import { type HostServer, startHostServer } from './host-server.js';
 import { HostWindow, paintUnseen } from './host-window.js';
 import type { Ipc } from './ipc.js';
@@ -79,12 +79,14 @@ export class Core {
     const program = findChromium(process.env);
     const [server] = await Promise.all([startHostServer(), freeProfile(options.userData)]);
     try {
-      const chromium = startChromium(program, { ...options, hostPort: server.port });
+      const opening = openingSwitch(options.userData);
+      const switches = [opening ?? '--no-startup-window', ...options.switches];
+      const chromium = startChromium(program, { ...options, switches, hostPort: server.port });
       const { browser } = chromium.connection;
       const open = async () => {
         const [version, host] = await Promise.all([
           browser.send('Browser.getVersion').then((told) => ({ ...told, number: checkVersion(told.product) })),
-          Host.open(chromium.connection),
+          Host.open(chromium.connection, opening !== null),
         ]);
         const window = await HostWindow.open({
           browser,

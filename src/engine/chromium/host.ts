@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Connection, Session } from './connection.js';
 import { fileChooser } from './file-chooser.page.js';
 import { type FrameStyle, type HostOrder, type HostReport, hostPage } from './host.page.js';
@@ -8,6 +10,10 @@ import { callText } from './page-script.js';
 /** Fixed, so that an installed profile finds the same app again: 32 bytes of the kind for apps under development. */
 export const HOST_ORIGIN = 'isolated-app://pdbvoymds75yb7dqkgtjwut7kw4kymyoft7hqtv6zk7xppr34r6qaaac';
 const APP_ID = `${HOST_ORIGIN}/`;
+/** What Chromium makes of the address above. */
+const INSTALLED_ID = 'ceklgiafgihkgikhipkdhknjhmmdenlp';
+/** By then a window that Chromium was told to open is not coming: the profile has lost the app. */
+const OPENING_LIMIT_MS = 5000;
 const BINDING = 'quorHostReport';
 const HOST = 'quorHost';
 const DRAWINGS = 'quorDrawings';
@@ -32,18 +38,22 @@ export class Host {
     this.targetId = targetId;
   }
 
-  static async open(connection: Connection): Promise<Host> {
+  /** `isOpening` tells that Chromium was started with the window to open. */
+  static async open(connection: Connection, isOpening: boolean): Promise<Host> {
     const { browser } = connection;
-    const known = new Set((await appTargets(connection)).map((target) => target.targetId));
-    await browser.send('PWA.launch', { manifestId: APP_ID }).catch(async () => {
-      // A fresh profile does not know the app yet.
-      await browser.send('PWA.install', { manifestId: APP_ID, installUrlOrBundleUrl: 'http://shell.localhost/' });
-      await browser.send('PWA.launch', { manifestId: APP_ID });
+    let timer: NodeJS.Timeout | undefined;
+    const targetId = await new Promise<string>((resolve, reject) => {
+      browser.on('Target.targetCreated', ({ targetInfo: { type, url, targetId: id } }) => {
+        // A window's page turns from "page" to "app" while it loads.
+        if ((type === 'app' || type === 'page') && url.startsWith(APP_ID)) resolve(id);
+      });
+      browser.post('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }, { type: 'app' }] });
+      if (isOpening) timer = setTimeout(() => launch(browser).catch(reject), OPENING_LIMIT_MS);
+      else launch(browser).catch(reject);
     });
-    const target = (await appTargets(connection)).find(({ targetId }) => !known.has(targetId));
-    if (!target) throw new Error('Chromium opened no window');
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: target.targetId, flatten: true });
-    const host = new Host(connection.session(sessionId), target.targetId);
+    clearTimeout(timer);
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+    const host = new Host(connection.session(sessionId), targetId);
     await host.#prepare();
     return host;
   }
@@ -132,8 +142,16 @@ export class Host {
   }
 }
 
-async function appTargets(connection: Connection) {
-  const { targetInfos } = await connection.browser.send('Target.getTargets', { filter: [{}] });
-  // A window's page turns from "page" to "app" while it loads.
-  return targetInfos.filter(({ type, url }) => (type === 'app' || type === 'page') && url.startsWith(APP_ID));
+async function launch(browser: Session): Promise<void> {
+  await browser.send('PWA.launch', { manifestId: APP_ID }).catch(async () => {
+    // A fresh profile does not know the app yet.
+    await browser.send('PWA.install', { manifestId: APP_ID, installUrlOrBundleUrl: 'http://shell.localhost/' });
+    await browser.send('PWA.launch', { manifestId: APP_ID });
+  });
+}
+
+/** Opens the window with Chromium itself, which is quicker, in a profile that knows the app. */
+export function openingSwitch(userData: string): string | null {
+  const known = join(userData, 'Default', 'Web Applications', 'Manifest Resources', INSTALLED_ID);
+  return existsSync(known) ? `--app-id=${INSTALLED_ID}` : null;
 }

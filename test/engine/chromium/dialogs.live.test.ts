@@ -26,9 +26,9 @@ before(async () => {
     userData: join(folder, 'profile'),
     headless: true,
     hostPort: server.port,
-    switches: [],
+    switches: ['--no-startup-window'],
   });
-  core = { host: await Host.open(chromium.connection), pointer: { x: 40, y: 40 } } as Core;
+  core = { host: await Host.open(chromium.connection, false), pointer: { x: 40, y: 40 } } as Core;
   mkdirSync(join(folder, 'files', 'inner'), { recursive: true });
   for (const name of ['a1.txt', 'a2.txt', 'a10.txt', 'picture.png', '.hidden']) {
     writeFileSync(join(folder, 'files', name), name);
