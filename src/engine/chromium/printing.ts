@@ -24,7 +24,12 @@ export async function printToPdf(
   try {
     const file = join(folder, 'page.mhtml');
     await writeFile(file, copy);
-    ({ targetId } = await browser.send('Target.createTarget', { url: 'about:blank', background: true }));
+    ({ targetId } = await browser.send('Target.createTarget', {
+      url: 'about:blank',
+      newWindow: true,
+      background: true,
+      windowState: 'minimized',
+    }));
     requests.addOwn(targetId);
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const session = connection.session(sessionId);
