@@ -41,6 +41,8 @@ export function loadError(error: string, url: string): LoadError {
 export class Navigation {
   url = '';
   title = '';
+  /** Where the latest navigation leads when it is a reload or a step in the history. */
+  revisited = '';
   readonly #page: NavigationPage;
   #mainFrame = '';
   #history: Protocol.Page.GetNavigationHistoryResponse = { currentIndex: -1, entries: [] };
@@ -385,7 +387,10 @@ export class Navigation {
     const refused = isMainFrame && this.#refused === url;
     const isSameDocument = /sameDocument/i.test(navigationType);
     if (refused || isSameDocument) return;
-    if (isMainFrame) this.#cancelled = false;
+    if (isMainFrame) {
+      this.#cancelled = false;
+      this.revisited = navigationType === 'differentDocument' ? '' : toOuter(url);
+    }
     this.#step(() => {
       if (isMainFrame) {
         const load = this.#load;

@@ -50,6 +50,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly mainFrame: WebFrame;
   readonly navigationHistory: NavigationHistory;
   readonly isTrusted: boolean;
+  readonly shownFiles = new Set<string>();
   readonly navigation: Navigation;
   openHandler: WindowOpenHandler | null = null;
   targetId = '';
@@ -340,10 +341,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     return this.navigation.url;
   }
 
-  currentURL(): string {
-    return this.navigation.url;
-  }
-
   getTitle(): string {
     return this.navigation.title;
   }
@@ -425,6 +422,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   /** For a load that the shell starts over the protocol. */
   expectLoad(url: string): void {
     this.#load = { url, options: {} };
+  }
+
+  isRevisiting(url: string): boolean {
+    return withoutFragment(this.navigation.revisited) === withoutFragment(toOuter(url));
   }
 
   takeLoad(url: string): LoadOptions | undefined {

@@ -8,10 +8,12 @@ import type { Partition } from './partition.js';
 export interface RequestingPage {
   readonly partition: Partition;
   readonly targetId: string;
-  /** The address of the document that the page shows. */
-  currentURL(): string;
   /** Whether the page's own attempt to go there was refused; true once. */
   takeRefused(url: string): boolean;
+  /** Local files that were documents of this page. */
+  readonly shownFiles: Set<string>;
+  /** Whether the page is going there by a reload or a step in its history. */
+  isRevisiting(url: string): boolean;
   /** The shell's own page; any other document from a file gets an origin of its own, as browsers do it. */
   readonly isTrusted: boolean;
   /** The hook has cancelled the request for the page's next document. */
@@ -54,7 +56,9 @@ export class Requests {
   readonly #workers = new Set<string>();
   /** Pages that the engine opened for itself. */
   readonly #own = new Set<string>();
-  /** Requests of frames that have not been announced yet. */
+  /** Pages that were given a local file as their document, until it is announced. */
+  readonly #opening = new Set<string>();
+  /** Requests of frames and documents that have not been announced yet. */
   readonly #unknown = new Map<string, (() => void)[]>();
   /** First requests of popups that nobody has adopted yet, by the popup's target. */
   readonly #held = new Map<string, (() => void)[]>();
@@ -84,6 +88,7 @@ export class Requests {
 
   addFrame(frameId: string, page: RequestingPage, url = ''): void {
     this.#frames.set(frameId, { page, url });
+    this.#opening.delete(frameId);
     this.#known(frameId);
   }
 
@@ -106,6 +111,7 @@ export class Requests {
   }
 
   removePage(page: RequestingPage): void {
+    this.#opening.delete(page.targetId);
     for (const [frameId, frame] of this.#frames) if (frame.page === page) this.#frames.delete(frameId);
   }
 
@@ -160,11 +166,13 @@ export class Requests {
     const held = this.#held.get(frameId);
     if (held) held.push(decide);
     else if (this.#frames.has(frameId) || this.#workers.has(frameId) || this.#refused.has(frameId)) decide();
-    else {
-      // A new frame can ask for something before its page's session has told of it.
-      this.#unknown.set(frameId, [...(this.#unknown.get(frameId) ?? []), decide]);
-      setTimeout(() => this.#known(frameId), LONGEST_UNKNOWN_MS).unref();
-    }
+    else this.#whenKnown(frameId, decide);
+  }
+
+  /** A new frame or document can ask for something before its page's session has told of it. */
+  #whenKnown(frameId: string, decide: () => void): void {
+    this.#unknown.set(frameId, [...(this.#unknown.get(frameId) ?? []), decide]);
+    setTimeout(() => this.#known(frameId), LONGEST_UNKNOWN_MS).unref();
   }
 
   #known(frameId: string): void {
@@ -173,7 +181,8 @@ export class Requests {
     for (const decide of waiting) decide();
   }
 
-  #decide({ requestId, request, frameId, resourceType }: Protocol.Fetch.RequestPausedEvent): void {
+  #decide(event: Protocol.Fetch.RequestPausedEvent): void {
+    const { requestId, request, frameId, resourceType } = event;
     const url = request.url + (request.urlFragment ?? '');
     const page = this.#frames.get(frameId)?.page;
     const isMainFrame = page?.targetId === frameId && resourceType === 'Document';
@@ -197,8 +206,15 @@ export class Requests {
         page.loadCancelled();
         fail('AccessDenied');
       } else if (cancelled) fail('BlockedByClient');
-      else if (isInnerFile(request.url)) this.#answerFile(requestId, request, resourceType, load !== undefined, page);
-      else
+      else if (isInnerFile(request.url)) {
+        if (load || this.#mayReadFile(event)) this.#answerFile(event);
+        else if (page && this.#opening.has(page.targetId)) {
+          this.#whenKnown(page.targetId, () => {
+            if (this.#mayReadFile(event)) this.#answerFile(event);
+            else fail('AccessDenied');
+          });
+        } else fail('AccessDenied');
+      } else
         this.#connection.browser.post('Fetch.continueRequest', {
           requestId,
           ...(load ? overrides(request, load) : {}),
@@ -222,21 +238,25 @@ export class Requests {
     return [...new Set((found.length ? found : frames).map(({ page }) => page.partition))];
   }
 
-  /** Any page can name the files' host, so only loads by the shell and documents from there are answered. */
-  #answerFile(
-    requestId: string,
-    request: Protocol.Network.Request,
-    type: Protocol.Network.ResourceType,
-    byShell: boolean,
-    page: RequestingPage | undefined,
-  ): void {
+  /**
+   * Any page can name the files' host, so only loads by the shell and documents from there are answered, and the way
+   * back to what they have shown.
+   */
+  #mayReadFile({ request, frameId, resourceType }: Protocol.Fetch.RequestPausedEvent): boolean {
+    const page = this.#frames.get(frameId)?.page;
+    if (page?.targetId === frameId && page.shownFiles.has(request.url) && page.isRevisiting(request.url)) return true;
+    const document = page && this.#frames.get(page.targetId)?.url;
+    // No page can choose its own referrer.
+    const isFromFile = isInnerFile(document ?? '') || isInnerFile(request.headers.Referer ?? '');
+    return isFromFile && ((resourceType !== 'XHR' && resourceType !== 'Fetch') || page?.isTrusted === true);
+  }
+
+  #answerFile({ requestId, request, frameId, resourceType: type }: Protocol.Fetch.RequestPausedEvent): void {
     const { browser } = this.#connection;
-    const isReadable = type !== 'XHR' && type !== 'Fetch';
-    // A new document's first requests can come before the news of the document. No page can choose its own referrer.
-    const isFromFile = page?.currentURL().startsWith('file:') || isInnerFile(request.headers.Referer ?? '');
-    if (!byShell && !(isFromFile && (isReadable || page?.isTrusted))) {
-      browser.post('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
-      return;
+    const page = this.#frames.get(frameId)?.page;
+    if (type === 'Document' && page?.targetId === frameId) {
+      page.shownFiles.add(request.url);
+      this.#opening.add(frameId);
     }
     serveFile(toOuter(request.url), request.headers).then(
       (answer) => {

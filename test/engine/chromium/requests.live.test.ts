@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import type { BrowserWindow, WebContents } from '../../../src/engine/contract.js';
-import { addView, load, startEngine, type TestEngine } from '../../harness/engine.js';
+import { addView, load, next, startEngine, type TestEngine } from '../../harness/engine.js';
 import { type Site, startSite } from '../../harness/site.js';
 
 let engine: TestEngine;
@@ -115,7 +115,24 @@ test('a local file opens under its own address and reads no other file', async (
     await assert.rejects(page.loadURL(`${url}x`), { errno: -6, code: 'ERR_FILE_NOT_FOUND' });
     // A web page can't show what is there.
     await load(page, site.url('/web'));
-    assert.equal(await showImage(`http://files.localhost${join(folder, 'image.svg')}`), 'refused');
+    const image = `http://files.localhost${join(folder, 'image.svg')}`;
+    assert.equal(await showImage(image), 'refused');
+    // Nor can it go there, not even by its history; what the shell has opened can be reached again.
+    const moved = async (go: () => unknown) => {
+      const stopped = next(page, 'did-stop-loading');
+      await go();
+      await stopped;
+      return [page.getURL().replace(/^.*\//, ''), await page.executeJavaScript(`document.title !== 'files.localhost'`)];
+    };
+    const { navigationHistory: history } = page;
+    assert.deepEqual(await moved(() => page.executeJavaScript(`void (location = '${image}')`)), ['image.svg', false]);
+    assert.deepEqual(await moved(() => history.goBack()), ['web', true]);
+    assert.deepEqual(await moved(() => history.goForward()), ['image.svg', false]);
+    assert.deepEqual(await moved(() => history.goBack()), ['web', true]);
+    await load(page, url);
+    await load(page, site.url('/web'));
+    assert.deepEqual(await moved(() => history.goBack()), ['page.html', true]);
+    assert.deepEqual(await moved(() => page.reload()), ['page.html', true]);
   } finally {
     rmSync(folder, { recursive: true });
   }
