@@ -70,13 +70,18 @@ export class Requests {
   constructor(connection: Connection) {
     this.#connection = connection;
     connection.browser.on('Fetch.requestPaused', (event) => this.#paused(event));
+    // Nobody can be asked for a password; without an answer Chromium shows an error in place of the site's own page.
+    connection.browser.on('Fetch.authRequired', ({ requestId }) => {
+      const authChallengeResponse = { response: 'CancelAuth' as const };
+      connection.browser.post('Fetch.continueWithAuth', { requestId, authChallengeResponse });
+    });
   }
 
   start(): Promise<void> {
     const patterns = this.#watchesAll
       ? [{ urlPattern: '*' }]
       : [{ urlPattern: '*', resourceType: 'Document' as const }, { urlPattern: 'http://files.localhost/*' }];
-    return this.#connection.browser.send('Fetch.enable', { patterns });
+    return this.#connection.browser.send('Fetch.enable', { patterns, handleAuthRequests: true });
   }
 
   /** Once a partition listens, requests of every kind are held for its answer. */

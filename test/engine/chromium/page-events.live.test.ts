@@ -27,6 +27,10 @@ before(async () => {
     '/redirect': (_request, response) => response.writeHead(302, { Location: '/target' }).end(),
     '/busy': (_request, response) => response.writeHead(503, { 'Content-Type': 'text/html' }).end('<p>busy'),
     '/empty': (_request, response) => response.writeHead(503).end(),
+    '/login': ({ headers }, response) => {
+      const more = { 'WWW-Authenticate': 'Basic realm="site"', 'Content-Type': 'text/html' };
+      response.writeHead(headers.authorization ? 200 : 401, more).end('<p>login');
+    },
     '/nothing': (_request, response) => response.writeHead(204).end(),
     '/endless': (_request, response) => {
       response.writeHead(200, { 'Content-Type': 'text/html' }).write('<title>part</title><img src="/never">');
@@ -96,6 +100,7 @@ test('each kind of load raises its events in order', async (t) => {
         .toSpliced(1, 0, 'did-redirect-navigation /target false true'),
     ],
     ['/busy', loaded('/busy', 503, 'Service Unavailable')],
+    ['/login', loaded('/login', 401, 'Unauthorized')],
     ['/empty', failed('/empty', -379, 'ERR_HTTP_RESPONSE_CODE_FAILURE'), -379],
     [refused, failed(refused, -102, 'ERR_CONNECTION_REFUSED'), -102],
     ['/nothing', ['did-start-navigation /nothing false true', 'did-stop-loading'], -2],
