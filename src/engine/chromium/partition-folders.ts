@@ -1,8 +1,10 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 
 const PERSISTENT = 'persist:';
+const REMOVED = '.removed';
 /** The hash by which Chromium names the engine's own app, as long as a new profile has no folder for it yet. */
 const APP = 'iW6r+ax9eaa6z1Xlax2yfILyx44cRv+Y+63QTxn7eDoI=';
 
@@ -33,14 +35,14 @@ export class PartitionFolders {
     const names = join(this.#userData, 'Partitions');
     const claimed = new Set((existsSync(names) ? readdirSync(names) : []).map(folderName));
     for (const folder of readdirSync(app)) {
-      if (/^[0-9A-F]{12}$/.test(folder) && !claimed.has(folder)) {
-        try {
-          rmSync(join(app, folder), { recursive: true, force: true, maxRetries: 5 });
-        } catch (error) {
-          // A helper of the Chromium before may still be writing there; the next start tries again.
-          console.error(`The storage of a removed partition is still there: ${(error as Error).message}`);
-        }
-      }
+      if (!/^[0-9A-F]{12}$/.test(folder) || claimed.has(folder)) continue;
+      // Out of the way at once: a helper of the Chromium before may still write there, and so hold up its removal.
+      renameSync(join(app, folder), join(app, `${folder}-${Date.now()}${REMOVED}`));
+    }
+    for (const folder of readdirSync(app).filter((name) => name.endsWith(REMOVED))) {
+      rm(join(app, folder), { recursive: true, force: true, maxRetries: 5 }).catch(() => {
+        // The next start tries again.
+      });
     }
   }
 
