@@ -28,7 +28,6 @@ export type HostReport =
 interface ControlledFrame extends HTMLElement {
   partition: string;
   src: string;
-  addContentScripts(scripts: object[]): Promise<void>;
   clearData(options: object, types: object): Promise<void>;
 }
 
@@ -154,13 +153,6 @@ export function hostPage(binding: string, name: string) {
       else held?.deny();
     },
     size: () => ({ width: innerWidth, height: innerHeight }),
-    /** Scripts must be in place before a popup's first document, which is held meanwhile. */
-    addScript: (view: number, name: string, code: string) =>
-      frames
-        .get(view)
-        ?.addContentScripts([
-          { name, urlPatterns: ['http://*/*', 'https://*/*'], js: { code }, runAt: 'document-start', allFrames: true },
-        ]),
     clearData: (view: number, types: object) => frames.get(view)?.clearData({ since: 0 }, types),
   };
   Object.assign(globalThis, { [name]: members });

@@ -5,7 +5,7 @@ import { fileChooser } from './file-chooser.page.js';
 import { type FrameStyle, type HostOrder, type HostReport, hostPage } from './host.page.js';
 import { type Overlay, overlay } from './overlay.page.js';
 import { OVERLAY_STYLE } from './overlay-style.js';
-import { callText } from './page-script.js';
+import { callText, evaluate } from './page-script.js';
 
 /** Fixed, so that an installed profile finds the same app again: 32 bytes of the kind for apps under development. */
 export const HOST_ORIGIN = 'isolated-app://pdbvoymds75yb7dqkgtjwut7kw4kymyoft7hqtv6zk7xppr34r6qaaac';
@@ -127,14 +127,8 @@ export class Host {
     });
   }
 
-  async #evaluate(expression: string): Promise<unknown> {
-    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
+  #evaluate(expression: string): Promise<unknown> {
+    return evaluate(this.session, expression);
   }
 
   #receive(report: HostReport): void {

@@ -1,3 +1,6 @@
+import type { Protocol } from 'devtools-protocol';
+import type { Session } from './connection.js';
+
 /**
  * The text that calls a function in a page. The function must use nothing from outside its own body; its arguments
  * travel as JSON, where `undefined` arrives as a missing argument.
@@ -5,4 +8,27 @@
 export function callText<Args extends unknown[]>(script: (...args: Args) => unknown, ...args: Args): string {
   const list = args.map((arg) => (arg === undefined ? 'undefined' : JSON.stringify(arg))).join(', ');
   return `(${script.toString()})(${list})`;
+}
+
+/** The awaited JSON value of an expression; rejects with what it throws. */
+export async function evaluate(
+  session: Session,
+  expression: string,
+  options: Pick<Protocol.Runtime.EvaluateRequest, 'userGesture' | 'contextId'> = {},
+): Promise<unknown> {
+  const request = { expression, awaitPromise: true, returnByValue: true, ...options };
+  const { result, exceptionDetails } = await session.send('Runtime.evaluate', request);
+  if (exceptionDetails) throw thrownError(exceptionDetails);
+  return result.value;
+}
+
+/** As near to what the page threw as its description allows. */
+function thrownError({ exception, text }: Protocol.Runtime.ExceptionDetails): Error {
+  if (!exception?.description) return new Error(exception ? String(exception.value) : text);
+  const { className = 'Error', description } = exception;
+  const message = description.replace(/\n {4}at [\s\S]*$/, '');
+  const start = `${className}: `;
+  return Object.assign(new Error(message.startsWith(start) ? message.slice(start.length) : message), {
+    name: className,
+  });
 }

@@ -14,14 +14,17 @@ import type {
 import { startAddress, toOuter, withoutFragment } from './addresses.js';
 import { translateCommand, translateMessage } from './commands.js';
 import type { Session } from './connection.js';
+import { followConsole } from './console-messages.js';
 import type { Core } from './core.js';
 import { PageDebugger } from './debugger.js';
-import { createCancellableEvent, createEvent, TypedEmitter } from './emitter.js';
+import { createEvent, TypedEmitter } from './emitter.js';
 import { Frames } from './frames.js';
+import { askAboutKey } from './held-keys.js';
 import type { HostReport } from './host.page.js';
 import { paintUnseen } from './host-window.js';
 import { PageBridge } from './ipc.js';
 import { Navigation } from './navigation.js';
+import { evaluate } from './page-script.js';
 import type { Partition } from './partition.js';
 import type { RequestingPage } from './requests.js';
 import { Surface } from './surface.js';
@@ -218,11 +221,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     session.on('Page.javascriptDialogClosed', () => {
       this.#dialog = null;
     });
-    session.on('Runtime.consoleAPICalled', (event) => this.#console(event));
-    session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
-      const message = exceptionDetails.exception?.description ?? exceptionDetails.text;
-      this.#emitConsole(message, 'error', exceptionDetails.url ?? '', exceptionDetails.lineNumber);
-    });
+    followConsole(session, this);
     session.post('Page.enable');
     // Bindings come only into worlds that are made while this is on.
     session.post('Runtime.enable');
@@ -241,27 +240,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         // The window has gone, and nobody waits for its menu.
       });
     } else if (report.report === 'focus') this.#core.focusMoved(this);
-    else {
-      const event = createCancellableEvent();
-      this.emit('before-input-event', event, report.input);
-      if (event.defaultPrevented) return;
-      const { key, control, meta, alt, shift } = report.input;
-      const again = () =>
-        session.post('Input.dispatchKeyEvent', {
-          type: 'rawKeyDown',
-          key,
-          code: report.code,
-          windowsVirtualKeyCode: report.keyCode,
-          modifiers: (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0),
-        });
-      // Input takes another way into the page than scripts, so the one must have arrived before the other is sent.
-      session
-        .send('Runtime.evaluate', {
-          expression: `quorLetThrough(${JSON.stringify(`${report.code} ${key}`)})`,
-          contextId,
-        })
-        .then(again, () => {});
-    }
+    else askAboutKey(this, report, session, contextId);
   }
 
   /** The frame in question knows its place on the screen, but not in the page. */
@@ -444,16 +423,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     if (this.#destroyed) throw new Error('The page is destroyed');
     await this.navigation.whenIdle();
-    const { result, exceptionDetails } = await this.ask((session) =>
-      session.send('Runtime.evaluate', {
-        expression: code,
-        awaitPromise: true,
-        returnByValue: true,
-        userGesture,
-      }),
-    );
-    if (exceptionDetails) throw thrownError(exceptionDetails);
-    return result.value;
+    return this.ask((session) => evaluate(session, code, { userGesture }));
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -466,17 +436,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (!this.#dialog) return;
     const accept = this.#dialog === 'alert';
     this.run((session) => session.post('Page.handleJavaScriptDialog', { accept }));
-  }
-
-  #console({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPICalledEvent): void {
-    const level = type === 'error' || type === 'warning' || type === 'debug' ? type : 'info';
-    const message = args.map((arg) => (arg.value === undefined ? (arg.description ?? arg.type) : String(arg.value)));
-    const place = stackTrace?.callFrames[0];
-    this.#emitConsole(message.join(' '), level, place?.url ?? '', place?.lineNumber ?? 0);
-  }
-
-  #emitConsole(message: string, level: 'debug' | 'info' | 'warning' | 'error', sourceId: string, line: number): void {
-    this.emit('console-message', createEvent({ message, level, sourceId, lineNumber: line + 1 }));
   }
 
   // Looks
@@ -598,15 +557,4 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   replaceMisspelling(): void {}
-}
-
-/** As near to what the page threw as its description allows. */
-function thrownError({ exception, text }: Protocol.Runtime.ExceptionDetails): Error {
-  if (!exception?.description) return new Error(exception ? String(exception.value) : text);
-  const { className = 'Error', description } = exception;
-  const message = description.replace(/\n {4}at [\s\S]*$/, '');
-  const start = `${className}: `;
-  return Object.assign(new Error(message.startsWith(start) ? message.slice(start.length) : message), {
-    name: className,
-  });
 }

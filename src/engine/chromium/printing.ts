@@ -6,7 +6,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { Session } from './connection.js';
 import type { Core } from './core.js';
 import { readFormState, restoreFormState } from './form-state.page.js';
-import { callText } from './page-script.js';
+import { callText, evaluate } from './page-script.js';
 
 const WORLD = 'quor-print';
 
@@ -49,12 +49,5 @@ async function inWorld(session: Session, frameId: string, expression: string): P
     frameId,
     worldName: WORLD,
   });
-  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-    expression,
-    contextId,
-    awaitPromise: true,
-    returnByValue: true,
-  });
-  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-  return result.value;
+  return evaluate(session, expression, { contextId });
 }
