@@ -1,4 +1,5 @@
 export { setUpDesktopServices } from './desktop-services.js';
+export { type Entered, enterShell } from './entry.js';
 export { setUpFileServices } from './file-services.js';
 export { declareMediaProtocol, registerMediaProtocol } from './files/media-protocol.js';
 export { sensitiveFileBlockReason } from './files/path-guard.js';

@@ -1,26 +1,18 @@
-import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
-import type { SendToPage } from '../bridge/index.js';
 import type { App, BrowserWindow, Engine } from '../engine/contract.js';
-import { openSupportDiagnostics, recordSupportDiagnostic, type SupportDiagnostics } from '../support/index.js';
+import { recordSupportDiagnostic } from '../support/index.js';
 import { type Machine, thisMachine } from './backend/machine.js';
 import type { Places } from './backend/places.js';
 import { BackendSupervisor, type SupervisorOptions } from './backend/supervisor.js';
 import { BootProgress } from './boot-progress.js';
 import { DesktopLog } from './desktop-log.js';
+import { type Entered, presentWindow } from './entry.js';
 import { FaultReporter } from './fault-report.js';
-import { type InstallStamp, loadInstallStamp, reportInstallStamp } from './install-stamp.js';
-import { LaunchAttributionRecord } from './launch-attribution.js';
-import { applyGpuSwitches, detectRemoteDisplay, isWslEnvironment } from './platform.js';
 import { QuitSequence, type Teardown } from './quit.js';
-import { quorPaths, readAnalyticsIdentity, resolveQuorHome } from './quor-home.js';
-import { loadTerminalLibrary } from './terminal-library.js';
-import { APP_NAME } from './vendor.js';
-import { readWindowsUserEnvVar } from './windows-registry.js';
+import { readAnalyticsIdentity } from './quor-home.js';
 import { ensureWslWindowsFonts } from './wsl-fonts.js';
 
-const APP_USER_MODEL_ID = 'com.drovane.quor';
 const LINK_SCHEME = 'quor';
 
 /**
@@ -59,31 +51,6 @@ export interface Neighbours
   teardown: Omit<Teardown, 'support maintenance' | 'log' | 'backend'>;
 }
 
-/** Settled before anything of the user's is opened. */
-interface Entry {
-  readonly engine: Engine;
-  /** False also for a bare engine that was handed the application's folder, whatever its executable is called. */
-  readonly isPackaged: boolean;
-  readonly isWsl: boolean;
-  readonly hasSingleInstanceLock: boolean;
-  /** The address of a development server that serves the UI, or null. */
-  readonly devServer: string | null;
-  readonly terminalLibrary: unknown;
-  readonly attribution: LaunchAttributionRecord;
-  /** Reaches the main window's page, or nobody. */
-  readonly send: SendToPage;
-}
-
-interface Home {
-  readonly home: string;
-  readonly paths: ReturnType<typeof quorPaths>;
-  readonly installStamp: InstallStamp | null;
-  /** The revision that the build was made from; empty when unknown. */
-  readonly buildCommit: string;
-  /** Null without the single-instance lock. */
-  readonly support: SupportDiagnostics | null;
-}
-
 interface Services {
   readonly places: Places;
   readonly log: DesktopLog;
@@ -93,21 +60,17 @@ interface Services {
 }
 
 /** What start-up has fixed for the life of the process. */
-export interface Shell extends Entry, Home, Services {}
+export interface Shell extends Entered, Services {
+  readonly engine: Engine;
+}
 
-/**
- * The whole start-up, up to the moment when the engine gets ready; the rest follows by itself. A process that finds
- * another one running hands over its command line and ends: it loads, but opens no store, window or backend.
- */
-export function startShell(engine: Engine, neighbours: Neighbours): Shell {
+/** The start-up's second half, up to the moment when the engine gets ready; the rest follows by itself. */
+export function startShell(engine: Engine, entered: Entered, neighbours: Neighbours): Shell {
   const { app } = engine;
-  const entry = enter(engine, neighbours.getMainWindow);
-  const home = openHome(entry);
-  setIdentity(app);
-  const shell: Shell = { ...entry, ...home, ...buildServices(entry, home, neighbours) };
+  const shell: Shell = { engine, ...entered, ...buildServices(engine, entered, neighbours) };
 
   for (const name of LOAD_STEPS) neighbours.load[name](shell);
-  if (entry.hasSingleInstanceLock) app.once('ready', () => runReadySteps(shell, neighbours));
+  if (entered.hasSingleInstanceLock) app.once('ready', () => runReadySteps(shell, neighbours));
   app.on('before-quit', shell.quit.onQuitRequested);
   app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') app.quit();
@@ -115,57 +78,8 @@ export function startShell(engine: Engine, neighbours: Neighbours): Shell {
   return shell;
 }
 
-function enter(engine: Engine, getMainWindow: Neighbours['getMainWindow']): Entry {
-  const { app } = engine;
-  const send: SendToPage = (channel, ...payload) => {
-    const window = getMainWindow();
-    if (!window || window.isDestroyed() || window.webContents.isDestroyed()) return;
-    window.webContents.send(channel, ...payload);
-  };
-  const terminalLibrary = loadTerminalLibrary(app.resourcesPath || null);
-  // The lock and everything stored belong to the user-data folder.
-  overrideUserData(app);
-  const isWsl = isWslEnvironment();
-  const attribution = new LaunchAttributionRecord({
-    argv: app.argv,
-    onUpdate: (current) => send('quor:launch-attribution-updated', current),
-  });
-  app.on('open-url', (event, url) => {
-    event.preventDefault();
-    attribution.updateLaunchAttribution([url]);
-  });
-  const hasSingleInstanceLock = takeSingleInstanceLock(app, (argv) => {
-    attribution.updateLaunchAttribution(argv);
-    presentWindow(getMainWindow());
-  });
-  applyGpuSwitches(app, { remoteDisplay: detectRemoteDisplay(), isWsl });
-  return {
-    engine,
-    isPackaged: app.isPackaged && !app.defaultApp,
-    isWsl,
-    hasSingleInstanceLock,
-    devServer: process.env.QUOR_DESKTOP_DEV_SERVER || null,
-    terminalLibrary,
-    attribution,
-    send,
-  };
-}
-
-function openHome({ engine, isPackaged, hasSingleInstanceLock }: Entry): Home {
-  const { app, crashReporter } = engine;
-  const installStamp = loadInstallStamp({ resourcesPath: app.resourcesPath, appRoot: app.getAppPath() });
-  reportInstallStamp(installStamp, isPackaged);
-  const buildCommit = installStamp?.commit ?? '';
-  const home = resolveQuorHome({ readUserVariable: readWindowsUserEnvVar });
-  const paths = quorPaths(home);
-  const diagnostics = { diagnosticsRoot: paths.supportDiagnosticsRoot, appVersion: app.getVersion(), buildCommit };
-  const support = hasSingleInstanceLock ? openSupportDiagnostics({ app, crashReporter, ...diagnostics }) : null;
-  return { home, paths, installStamp, buildCommit, support };
-}
-
-function buildServices({ engine, isWsl, send }: Entry, settled: Home, neighbours: Neighbours): Services {
-  const { app } = engine;
-  const { home, paths, buildCommit, support } = settled;
+function buildServices({ app }: Engine, entered: Entered, neighbours: Neighbours): Services {
+  const { isWsl, send, home, paths, buildCommit, support } = entered;
   const appVersion = app.getVersion();
   const log = new DesktopLog(paths.desktopLog);
   const { rememberLog } = log;
@@ -220,28 +134,6 @@ function runReadySteps(shell: Shell, { ready, getMainWindow }: Neighbours): void
   for (const name of READY_STEPS) steps[name](shell);
 }
 
-function overrideUserData(app: App): void {
-  const folder = process.env.QUOR_DESKTOP_USER_DATA_DIR;
-  if (!folder) return;
-  // A failure ends the start: going on would touch the data that the user wanted left alone.
-  mkdirSync(resolve(folder), { recursive: true });
-  app.setPath('userData', resolve(folder));
-}
-
-function takeSingleInstanceLock(app: App, onSecondInstance: (argv: string[]) => void): boolean {
-  const taken = app.requestSingleInstanceLock();
-  if (taken) app.on('second-instance', (_event, argv) => onSecondInstance(argv));
-  else app.quit();
-  return taken;
-}
-
-function setIdentity(app: App): void {
-  app.setName(APP_NAME);
-  // Windows takes the title and icon of notifications from it.
-  if (process.platform === 'win32') app.setAppUserModelId(APP_USER_MODEL_ID);
-  app.setAboutPanelOptions({ applicationName: APP_NAME, copyright: 'Copyright © Drovane. All rights reserved.' });
-}
-
 function placesOf(app: App, machine: Machine, activeQuorRoot: string, log: (text: string) => void): Places {
   return {
     machine,
@@ -281,11 +173,4 @@ function registerPowerResumeListeners({ powerMonitor }: Engine, sendPowerResume:
   } catch {
     // Some desktops have no such events; the page then finds out by itself.
   }
-}
-
-function presentWindow(window: BrowserWindow | null): void {
-  if (!window || window.isDestroyed()) return;
-  if (window.isMinimized()) window.restore();
-  window.show();
-  window.focus();
 }

@@ -1,11 +1,10 @@
-import { type ChildProcess, fork, spawn } from 'node:child_process';
+import { type ChildProcess, fork } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Readable, Writable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import { findChromium, startChromium } from '../../src/engine/chromium/browser-process.js';
-import { Connection, type Session } from '../../src/engine/chromium/connection.js';
+import type { Connection, Session } from '../../src/engine/chromium/connection.js';
 import { Host } from '../../src/engine/chromium/host.js';
 import { startHostServer } from '../../src/engine/chromium/host-server.js';
 import { callText } from '../../src/engine/chromium/page-script.js';
@@ -90,31 +89,20 @@ function answer(child: ChildProcess, isWanted: (message: Message) => boolean): P
   });
 }
 
+/** The same program with the same switches, opening the page as its own window. */
 async function bareStart(folder: string, url: string): Promise<number> {
   const started = now();
-  const child = spawn(
-    findChromium(process.env),
-    [
-      '--headless=new',
-      '--remote-debugging-pipe',
-      '--no-first-run',
-      '--disable-background-networking',
-      '--disable-component-update',
-      '--disable-sync',
-      '--disable-quic',
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      `--user-data-dir=${folder}`,
-      `--app=${url}`,
-    ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
-  );
-  const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {});
+  const { connection, ended } = startChromium(findChromium(process.env), {
+    userData: folder,
+    headless: true,
+    hostPort: 9,
+    switches: [`--app=${url}`],
+  });
   const page = await firstPage(connection);
   const paint = () =>
     page.send('Runtime.evaluate', { expression: FIRST_PAINT, awaitPromise: true, returnByValue: true });
   // The first try can meet the document that the page is just leaving.
   const { result } = await paint().catch(paint);
-  const ended = new Promise((resolve) => child.once('exit', resolve));
   connection.browser.post('Browser.close');
   await ended;
   return result.value - started;

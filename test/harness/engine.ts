@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { beginEngine } from '../../src/engine/chromium/beginning.js';
 import { createChromiumEngine } from '../../src/engine/chromium/engine.js';
 import type { BrowserWindow, Engine, EngineTest, WebContents, WebContentsView } from '../../src/engine/contract.js';
 
@@ -25,19 +26,21 @@ export async function startEngine(
     ended = resolve;
   });
   if (options.display) process.env.DISPLAY = options.display;
-  const engine = createChromiumEngine({
-    appPath: process.cwd(),
-    resourcesPath: process.cwd(),
-    version: '0.0.0',
-    userData,
-    headless: !options.display,
-    isTest: true,
-    exit: (code) => {
-      ended(code);
-      // A signal that ends the engine is meant for the test's process too.
-      if (!isStopping) setImmediate(() => process.exit(code || 1));
-    },
-  });
+  const engine = createChromiumEngine(
+    beginEngine({
+      appPath: process.cwd(),
+      resourcesPath: process.cwd(),
+      version: '0.0.0',
+      userData,
+      headless: !options.display,
+      isTest: true,
+      exit: (code) => {
+        ended(code);
+        // A signal that ends the engine is meant for the test's process too.
+        if (!isStopping) setImmediate(() => process.exit(code || 1));
+      },
+    }),
+  );
   for (const [name, value] of Object.entries(options.switches ?? {})) engine.app.commandLine.appendSwitch(name, value);
   engine.app.on('window-all-closed', () => {});
   await Promise.race([

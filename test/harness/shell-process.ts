@@ -3,7 +3,7 @@ import type { BrowserWindow, DialogRequest } from '../../src/engine/contract.js'
 import { main } from '../../src/main.js';
 
 /** The shell's own process in tests: the real start, and a way for the test to look and act inside. */
-const engine = main({ isTest: true });
+const engine = await main({ isTest: true });
 const platform = engine.test!;
 const dialogAnswers: { filePaths?: string[]; response?: number }[] = [];
 const dialogs: DialogRequest[] = [];

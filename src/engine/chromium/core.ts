@@ -1,27 +1,21 @@
 import type { Protocol } from 'devtools-protocol';
 import type { NativeImage, TestSettings } from '../contract.js';
 import { viewStartingAt } from './addresses.js';
-import { type Chromium, checkVersion, findChromium, finishStart, startChromium } from './browser-process.js';
 import type { Connection } from './connection.js';
 import { Downloads } from './downloads.js';
-import { Host, openingSwitch } from './host.js';
-import { type HostServer, startHostServer } from './host-server.js';
-import { HostWindow, paintUnseen } from './host-window.js';
+import type { Host } from './host.js';
+import { type HostWindow, paintUnseen } from './host-window.js';
 import type { Ipc } from './ipc.js';
+import type { Launched } from './launch.js';
 import type { Page } from './page.js';
 import type { Partition } from './partition.js';
 import { Permissions } from './permissions.js';
 import { Popups } from './popups.js';
-import { childProcesses } from './process-memory.js';
-import { freeProfile } from './profile-holder.js';
 import { Requests } from './requests.js';
 import { SpareFrame } from './spare-frame.js';
 
 export interface CoreOptions {
   userData: string;
-  headless: boolean;
-  switches: readonly string[];
-  crashDumps: string | undefined;
   settings: TestSettings;
   ipc: Ipc;
   partition(name: string): Partition;
@@ -40,69 +34,26 @@ export class Core {
   readonly permissions: Permissions;
   readonly spare = new SpareFrame(this);
   readonly userAgent: string;
-  readonly version: string;
   readonly options: CoreOptions;
-  readonly chromium: Chromium;
   /** Living pages, by their target. */
   readonly pages = new Map<string, Page>();
   focused: Page | null = null;
   /** Where the last context menu was asked for, in the window. */
   pointer = { x: 0, y: 0 };
   readonly #frames = new Map<number, (targetId: string) => void>();
-  readonly #server: HostServer;
   #lastId = 0;
 
-  private constructor(
-    options: CoreOptions,
-    chromium: Chromium,
-    host: Host,
-    window: HostWindow,
-    server: HostServer,
-    version: { userAgent: string; number: string },
-  ) {
+  constructor(launched: Launched, options: CoreOptions) {
     this.options = options;
-    this.chromium = chromium;
-    this.connection = chromium.connection;
-    this.host = host;
-    this.window = window;
-    this.#server = server;
-    this.userAgent = version.userAgent;
-    this.version = version.number;
+    this.connection = launched.chromium.connection;
+    this.host = launched.host;
+    this.window = launched.window;
+    this.userAgent = launched.userAgent;
     this.requests = new Requests(this.connection);
     this.popups = new Popups(this);
     this.permissions = new Permissions(this);
     new Downloads(this);
     this.#follow();
-  }
-
-  static async start(options: CoreOptions): Promise<Core> {
-    const program = findChromium(process.env);
-    const [server] = await Promise.all([startHostServer(), freeProfile(options.userData)]);
-    try {
-      const opening = openingSwitch(options.userData);
-      const switches = [opening ?? '--no-startup-window', ...options.switches];
-      const chromium = startChromium(program, { ...options, switches, hostPort: server.port });
-      const { browser } = chromium.connection;
-      const open = async () => {
-        const [version, host] = await Promise.all([
-          browser.send('Browser.getVersion').then((told) => ({ ...told, number: checkVersion(told.product) })),
-          Host.open(chromium.connection, opening !== null),
-        ]);
-        const window = await HostWindow.open({
-          browser,
-          host,
-          isHeadless: options.headless,
-          setDisplays: (displays) => {
-            options.settings.displays = displays;
-          },
-        });
-        return new Core(options, chromium, host, window, server, version);
-      };
-      return await finishStart(chromium, open());
-    } catch (error) {
-      server.close();
-      throw error;
-    }
   }
 
   nextId(): number {
@@ -121,19 +72,6 @@ export class Core {
   /** Calls back with the target of a new frame. */
   onFrameTarget(view: number, use: (targetId: string) => void): void {
     this.#frames.set(view, use);
-  }
-
-  processes(): { pid: number; type: string }[] {
-    return [{ pid: process.pid, type: 'Browser' }, ...childProcesses(this.chromium.process.pid!)];
-  }
-
-  async stop(): Promise<void> {
-    this.#server.close();
-    this.connection.browser.post('Browser.close');
-    // Chromium ends by itself when its pipe closes; this is for one that hangs.
-    const timer = setTimeout(() => this.chromium.process.kill('SIGKILL'), 3000);
-    await this.chromium.ended;
-    clearTimeout(timer);
   }
 
   #follow(): void {

@@ -1,3 +1,4 @@
+import { beginEngine } from '../../../src/engine/chromium/beginning.js';
 import { createChromiumEngine } from '../../../src/engine/chromium/engine.js';
 
 /**
@@ -5,14 +6,16 @@ import { createChromiumEngine } from '../../../src/engine/chromium/engine.js';
  * and holds the first quit until the test says "go on".
  */
 const [userData] = process.argv.slice(2);
-const engine = createChromiumEngine({
-  appPath: process.cwd(),
-  resourcesPath: process.cwd(),
-  version: '0.0.0',
-  userData: userData!,
-  headless: !process.env.DISPLAY,
-  isTest: true,
-});
+const engine = createChromiumEngine(
+  beginEngine({
+    appPath: process.cwd(),
+    resourcesPath: process.cwd(),
+    version: '0.0.0',
+    userData: userData!,
+    headless: !process.env.DISPLAY,
+    isTest: true,
+  }),
+);
 const { app } = engine;
 const tell = (event: string, facts: object = {}) => process.send!({ event, ...facts });
 
