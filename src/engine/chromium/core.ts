@@ -16,6 +16,7 @@ import { SpareFrame } from './spare-frame.js';
 
 export interface CoreOptions {
   userData: string;
+  headless: boolean;
   settings: TestSettings;
   ipc: Ipc;
   partition(name: string): Partition;

@@ -74,6 +74,7 @@ export function createChromiumEngine(beginning: Beginning): Engine {
     if (!launched || app.hasEnded) return;
     core = new Core(launched, {
       userData: app.getPath('userData'),
+      headless: options.headless,
       settings,
       ipc,
       partition,
