@@ -2,10 +2,10 @@ import { beginEngine } from '../../../src/engine/chromium/beginning.js';
 import { createChromiumEngine } from '../../../src/engine/chromium/engine.js';
 
 /**
- * A small shell of its own process: one window on the profile in its first argument. It tells its test what happens,
- * and holds the first quit until the test says "go on".
+ * A small shell of its own process: one window on the profile in its first argument. It tells its test what happens;
+ * with "hold" it holds the first quit until the test says "go on".
  */
-const [userData] = process.argv.slice(2);
+const [userData, mode] = process.argv.slice(2);
 const engine = createChromiumEngine(
   beginEngine({
     appPath: process.cwd(),
@@ -21,8 +21,8 @@ const tell = (event: string, facts: object = {}) => process.send!({ event, ...fa
 
 if (app.requestSingleInstanceLock()) {
   app.once('before-quit', (event) => {
-    event.preventDefault();
-    tell('held');
+    if (mode === 'hold') event.preventDefault();
+    tell('quitting');
   });
   app.on('will-quit', () => tell('will-quit'));
   app.on('second-instance', (_event, argv, cwd) => tell('second', { argv, cwd }));

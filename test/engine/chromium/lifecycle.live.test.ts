@@ -86,7 +86,8 @@ function isRunning(pid: number): boolean {
 
 async function nothingIsLeft(processes: number[]): Promise<void> {
   const living = () => processes.filter(isRunning);
-  for (const limit = Date.now() + 5000; living().length; await new Promise((resolve) => setTimeout(resolve, 20))) {
+  // A Chromium that loses its shell soon after its start can take six seconds to end.
+  for (const limit = Date.now() + 15_000; living().length; await new Promise((resolve) => setTimeout(resolve, 20))) {
     if (Date.now() > limit) {
       assert.fail(execFileSync('ps', ['-o', 'pid,stat,args', '-p', living().join()], { encoding: 'utf8' }));
     }
@@ -95,12 +96,12 @@ async function nothingIsLeft(processes: number[]): Promise<void> {
 
 test('signals ask for a quit that can be held, and leave nothing behind', async () => {
   for (const signal of ['SIGTERM', 'SIGINT'] as const) {
-    const shell = start();
+    const shell = start({}, 'hold');
     const { processes = [] } = await shell.told('open');
     assert.ok(processes.length > 3);
     // To the whole group, as Ctrl+C in a terminal does.
     process.kill(-shell.pid, signal);
-    await shell.told('held');
+    await shell.told('quitting');
     shell.child.send('go on');
     await shell.told('will-quit');
     assert.equal((await shell.ended).code, 0);
@@ -131,9 +132,7 @@ test('a killed shell or Chromium does not stand in the way of the next start', a
   const { processes: others = [] } = await next.told('open');
   await nothingIsLeft(processes);
   process.kill(others[1]!, 'SIGKILL');
-  await next.told('held');
-  next.child.send('go on');
-  await next.told('will-quit');
+  await next.told('quitting');
   const { code, said } = await next.ended;
   assert.equal(code, 1);
   assert.match(said, /^Chromium ended by SIGKILL.*\n$/);
@@ -159,15 +158,11 @@ test('a Chromium that can not be used is told in one sentence', async () => {
       writeFileSync(fake, script);
       chmodSync(fake, 0o700);
     }
-    const shell = start({ QUOR_CHROMIUM: fake });
-    await shell.told('held');
-    shell.child.send('go on');
-    const { code, said } = await shell.ended;
+    const { code, said } = await start({ QUOR_CHROMIUM: fake }).ended;
     assert.match(said, expected, name);
     assert.equal(code, 1, name);
   }
   const { ended } = start({ QUOR_CHROMIUM: '', PATH: '/nowhere' });
-  started.at(-1)!.send('go on');
   assert.match((await ended).said, /^Chromium is missing: install it .*\n$/);
 });
 
@@ -186,13 +181,13 @@ test("a crashed page's dump lands in the chosen folder", async () => {
 test('closing the window quits', { skip: missing('Xvfb', 'openbox', 'xdotool') }, async () => {
   const display = await startDisplay({ windowManager: true });
   try {
-    const shell = start({ DISPLAY: display.name });
+    const shell = start({ DISPLAY: display.name }, 'hold');
     const { processes = [] } = await shell.told('open');
     const env = { ...process.env, DISPLAY: display.name };
     const search = 'xdotool search --onlyvisible --classname crx_ windowfocus --sync key --clearmodifiers alt+F4';
     execFileSync('sh', ['-c', search], { env });
     await shell.told('close');
-    await shell.told('held');
+    await shell.told('quitting');
     shell.child.send('go on');
     assert.equal((await shell.ended).code, 0);
     await nothingIsLeft(processes);
