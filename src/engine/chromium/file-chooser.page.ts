@@ -75,6 +75,7 @@ export function fileChooser({ element, modal }: Overlay) {
       if (!entries[index]) return;
       const isAdded = view.many && (how.ctrlKey || how.metaKey);
       const isRange = view.many && how.shiftKey && from >= 0;
+      const before = [...selected];
       if (!isAdded) selected.clear();
       if (isRange) for (let i = Math.min(from, index); i <= Math.max(from, index); i++) selected.add(i);
       else {
@@ -83,20 +84,23 @@ export function fileChooser({ element, modal }: Overlay) {
         from = index;
       }
       at = index;
-      for (const [i, row] of rows.entries()) row.ariaSelected = String(selected.has(i));
+      for (const i of new Set([...before, ...selected])) rows[i]!.ariaSelected = String(selected.has(i));
       rows[index]!.scrollIntoView({ block: 'nearest' });
       changed(entries.filter((_entry, i) => selected.has(i)));
     };
+    const dates = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' });
+    const [folderPicture, filePicture] = [picture(true), picture(false)];
     const rows = entries.map((entry, index) => {
       const row = element('div', {
         role: 'option',
         className: entry.isFolder ? 'quor-folder' : '',
         ariaSelected: 'false',
       });
-      const date = entry.modified
-        ? new Date(entry.modified).toLocaleDateString(undefined, { dateStyle: 'medium' })
-        : '';
-      row.append(picture(entry.isFolder), element('span', { title: entry.name }, entry.name));
+      const date = entry.modified ? dates.format(entry.modified) : '';
+      row.append(
+        (entry.isFolder ? folderPicture : filePicture).cloneNode(true),
+        element('span', { title: entry.name }, entry.name),
+      );
       row.append(element('span', {}, entry.isFolder ? '' : sizeText(entry.size)), element('span', {}, date));
       row.addEventListener('pointerdown', (event) => select(index, event));
       row.addEventListener('dblclick', () => open(entry));
