@@ -151,6 +151,14 @@ class Server(socketserver.ThreadingTCPServer):
             super().handle_error(request, client_address)
 
 
+def end_with_parent():
+    """A shell that was killed can't end its backend any more."""
+    parent = os.getppid()
+    while os.getppid() == parent:
+        time.sleep(1)
+    os._exit(0)
+
+
 def main():
     parser = argparse.ArgumentParser()
     parser.add_argument("command", choices=["dashboard"])
@@ -158,6 +166,7 @@ def main():
     parser.add_argument("--host", default="127.0.0.1")
     parser.add_argument("--port", type=int, required=True)
     options = parser.parse_args()
+    threading.Thread(target=end_with_parent, daemon=True).start()
     obey(json.loads(os.environ.get("QUOR_DEV_BACKEND") or "[]"))
     with Server((options.host, options.port), Handler) as server:
         print(f"Stand-in backend listening on port {options.port}", flush=True)

@@ -6,12 +6,12 @@ import { Downloads } from './downloads.js';
 import type { Host } from './host.js';
 import { type HostWindow, paintUnseen } from './host-window.js';
 import type { Ipc } from './ipc.js';
-import type { Launched } from './launch.js';
+import { FIRST_VIEW, type Launched } from './launch.js';
 import type { Page } from './page.js';
 import type { Partition } from './partition.js';
 import { Permissions } from './permissions.js';
 import { Popups } from './popups.js';
-import { Requests } from './requests.js';
+import type { Requests } from './requests.js';
 import { SpareFrame } from './spare-frame.js';
 
 export interface CoreOptions {
@@ -42,7 +42,9 @@ export class Core {
   /** Where the last context menu was asked for, in the window. */
   pointer = { x: 0, y: 0 };
   readonly #frames = new Map<number, (targetId: string) => void>();
-  #lastId = 0;
+  /** The targets of new views until somebody asks for them. */
+  readonly #viewTargets: Map<number, string>;
+  #lastId = FIRST_VIEW;
 
   constructor(launched: Launched, options: CoreOptions) {
     this.options = options;
@@ -50,7 +52,8 @@ export class Core {
     this.host = launched.host;
     this.window = launched.window;
     this.userAgent = launched.userAgent;
-    this.requests = new Requests(this.connection);
+    this.requests = launched.requests;
+    this.#viewTargets = launched.viewTargets;
     this.popups = new Popups(this);
     this.permissions = new Permissions(this);
     new Downloads(this);
@@ -72,7 +75,10 @@ export class Core {
 
   /** Calls back with the target of a new frame. */
   onFrameTarget(view: number, use: (targetId: string) => void): void {
-    this.#frames.set(view, use);
+    const known = this.#viewTargets.get(view);
+    this.#viewTargets.delete(view);
+    if (known) use(known);
+    else this.#frames.set(view, use);
   }
 
   #follow(): void {
@@ -100,13 +106,14 @@ export class Core {
       discover: true,
       filter: ['webview', 'other', 'service_worker', 'shared_worker'].map((type) => ({ type })),
     });
-    this.requests.start().catch(() => {});
   }
 
   #seen(info: Protocol.Target.TargetInfo): void {
     const view = viewStartingAt(info.url);
     if (view === null) return;
-    this.#frames.get(view)?.(info.targetId);
+    const use = this.#frames.get(view);
     this.#frames.delete(view);
+    if (use) this.#viewTargets.delete(view);
+    use?.(info.targetId);
   }
 }

@@ -18,7 +18,7 @@ import { createEvent, TypedEmitter } from './emitter.js';
 import { createFromBuffer } from './image/native-image.js';
 import { Ipc } from './ipc.js';
 import { systemKey, testKey } from './key-store.js';
-import type { Launched } from './launch.js';
+import { DEFAULT_PARTITION, type Launched } from './launch.js';
 import { createMenus } from './menus.js';
 import { createNotifications, createRecordedNotifications } from './notification.js';
 import { Page } from './page.js';
@@ -28,8 +28,6 @@ import { createScreen } from './screen.js';
 import { clickAt, picture, press } from './test-input.js';
 import { View } from './view.js';
 import { Window } from './window.js';
-
-const DEFAULT_PARTITION = 'persist:quor-shell';
 
 /** The whole engine, complete at once; it is ready when Chromium is. */
 export function createChromiumEngine(beginning: Beginning): Engine {

@@ -32,10 +32,10 @@ interface ControlledFrame extends HTMLElement {
 }
 
 /**
- * Runs in the host page. Frames are never moved or re-inserted: Chromium destroys the page of a frame that leaves the
- * document. Their order is their z-index alone.
+ * Runs in the host page as soon as there is one, and carries out the first orders at once. Frames are never moved or
+ * re-inserted: Chromium destroys the page of a frame that leaves the document. Their order is their z-index alone.
  */
-export function hostPage(binding: string, name: string) {
+export function hostPage(binding: string, name: string, first: HostOrder[]) {
   const send = (globalThis as unknown as Record<string, (report: string) => void>)[binding]!;
   const frames = new Map<number, ControlledFrame>();
   const popups = new Map<number, { attach(frame: Element): void; discard(): void }>();
@@ -155,6 +155,15 @@ export function hostPage(binding: string, name: string) {
     size: () => ({ width: innerWidth, height: innerHeight }),
     clearData: (view: number, types: object) => frames.get(view)?.clearData({ since: 0 }, types),
   };
+  // Other documents come by on the way, and frames have some of their own.
+  if (location.protocol !== 'isolated-app:' || self !== top || name in globalThis) return members;
   Object.assign(globalThis, { [name]: members });
+  if (document.documentElement) members.carryOut(first);
+  else {
+    new MutationObserver((_changes, observer) => {
+      observer.disconnect();
+      members.carryOut(first);
+    }).observe(document, { childList: true });
+  }
   return members;
 }

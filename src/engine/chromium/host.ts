@@ -38,8 +38,8 @@ export class Host {
     this.targetId = targetId;
   }
 
-  /** `isOpening` tells that Chromium was started with the window to open. */
-  static async open(connection: Connection, isOpening: boolean): Promise<Host> {
+  /** `isOpening` tells that Chromium was started with the window to open; `first` is what the page begins with. */
+  static async open(connection: Connection, isOpening: boolean, first: HostOrder[] = []): Promise<Host> {
     const { browser } = connection;
     let timer: NodeJS.Timeout | undefined;
     const targetId = await new Promise<string>((resolve, reject) => {
@@ -54,11 +54,11 @@ export class Host {
     clearTimeout(timer);
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const host = new Host(connection.session(sessionId), targetId);
-    await host.#prepare();
+    await host.#prepare(first);
     return host;
   }
 
-  async #prepare(): Promise<void> {
+  async #prepare(first: HostOrder[]): Promise<void> {
     const { session } = this;
     const loaded = new Promise<void>((resolve) => {
       session.on('Runtime.executionContextCreated', ({ context }) => {
@@ -70,9 +70,12 @@ export class Host {
     });
     session.post('Runtime.addBinding', { name: BINDING });
     session.post('Page.enable');
+    session.post('Page.addScriptToEvaluateOnNewDocument', {
+      source: callText(hostPage, BINDING, HOST, first),
+      runImmediately: true,
+    });
     await session.send('Runtime.enable');
     await loaded;
-    await this.#evaluate(`void ${callText(hostPage, BINDING, HOST)}`);
   }
 
   order(order: HostOrder): void {

@@ -1,9 +1,13 @@
 import type { TestSettings } from '../contract.js';
+import { FILES_HOST, startAddress, viewStartingAt } from './addresses.js';
 import { type Chromium, checkVersion, findChromium, finishStart, startChromium } from './browser-process.js';
 import { Host, openingSwitch } from './host.js';
+import type { HostOrder } from './host.page.js';
 import { type HostServer, startHostServer } from './host-server.js';
 import { HostWindow } from './host-window.js';
 import { freeProfile } from './profile-holder.js';
+import { Requests } from './requests.js';
+import { HIDDEN_FRAME } from './surface.js';
 
 export interface LaunchOptions {
   userData: string;
@@ -13,8 +17,15 @@ export interface LaunchOptions {
   settings: TestSettings;
 }
 
+/** The frame of the window's own page, which is made before the shell asks for it. */
+export const FIRST_VIEW = 1;
+export const DEFAULT_PARTITION = 'persist:quor-shell';
+
 /** Chromium with its one window open and empty. */
 export interface Launched {
+  readonly requests: Requests;
+  /** The targets of new views, by the view's number. */
+  readonly viewTargets: Map<number, string>;
   readonly chromium: Chromium;
   readonly host: Host;
   readonly window: HostWindow;
@@ -22,6 +33,15 @@ export interface Launched {
   readonly userAgent: string;
   readonly version: string;
 }
+
+/** The shell's page usually comes from a file. */
+const FIRST_FRAME: HostOrder = {
+  order: 'create',
+  view: FIRST_VIEW,
+  partition: DEFAULT_PARTITION,
+  style: HIDDEN_FRAME,
+  start: startAddress(FIRST_VIEW, `http://${FILES_HOST}/`),
+};
 
 export async function launch(options: LaunchOptions): Promise<Launched> {
   const program = findChromium(process.env);
@@ -44,9 +64,23 @@ async function open(
   isOpening: boolean,
 ): Promise<Launched> {
   const { browser } = chromium.connection;
+  const told = browser
+    .send('Browser.getVersion')
+    .then((answer) => ({ ...answer, version: checkVersion(answer.product) }));
+  const viewTargets = new Map<number, string>();
+  const look = ({ targetInfo }: { targetInfo: { url: string; targetId: string } }) => {
+    const view = viewStartingAt(targetInfo.url);
+    if (view !== null) viewTargets.set(view, targetInfo.targetId);
+  };
+  browser.on('Target.targetCreated', look);
+  browser.on('Target.targetInfoChanged', look);
+  const requests = new Requests(chromium.connection);
+  requests.start().catch(() => {
+    // Chromium has ended, which the first answers tell.
+  });
   const [{ userAgent, version }, host] = await Promise.all([
-    browser.send('Browser.getVersion').then((told) => ({ ...told, version: checkVersion(told.product) })),
-    Host.open(chromium.connection, isOpening),
+    told,
+    Host.open(chromium.connection, isOpening, [FIRST_FRAME]),
   ]);
   const window = await HostWindow.open({
     browser,
@@ -56,7 +90,7 @@ async function open(
       settings.displays = displays;
     },
   });
-  return { chromium, host, window, server, userAgent, version };
+  return { chromium, host, window, requests, viewTargets, server, userAgent, version };
 }
 
 export async function endLaunched({ chromium, server }: Launched): Promise<void> {

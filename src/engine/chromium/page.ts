@@ -82,7 +82,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.partition =
       (preferences.session as Partition | undefined) ?? core.options.partition(preferences.partition ?? '');
     const spare = popup ? null : core.spare.take(this.partition);
-    this.id = spare?.view ?? core.nextId();
+    this.id = spare ?? core.nextId();
     this.#userAgent = core.userAgent;
     this.#disableDialogs = preferences.disableDialogs ?? false;
     this.isTrusted = preferences.preload !== undefined;
@@ -140,11 +140,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.navigation.beginAsPopup(popup.url);
       core.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup.number, owner);
       this.#attach(popup.targetId, true);
-    } else if (spare) {
-      core.host.ownFrame(this.id, owner);
-      this.#attach(spare.targetId);
-    } else {
-      core.onFrameTarget(this.id, (targetId) => this.#attach(targetId));
+      return;
+    }
+    core.onFrameTarget(this.id, (targetId) => this.#attach(targetId));
+    if (spare !== null) core.host.ownFrame(this.id, owner);
+    else {
       // By then the shell has usually said where the page is to go.
       queueMicrotask(() => {
         if (this.#destroyed) return;

@@ -1,6 +1,8 @@
 import { startAddress } from './addresses.js';
 import type { Core } from './core.js';
+import { DEFAULT_PARTITION, FIRST_VIEW } from './launch.js';
 import type { Partition } from './partition.js';
+import { HIDDEN_FRAME } from './surface.js';
 
 /**
  * Half of the time that a new view takes goes into starting a process for it. One frame is kept ready beside the view
@@ -8,23 +10,19 @@ import type { Partition } from './partition.js';
  */
 export class SpareFrame {
   readonly #core: Core;
-  #spare: { partition: Partition; view: number; targetId: string | null } | null = null;
+  #spare: { partition: string; view: number } | null = { partition: DEFAULT_PARTITION, view: FIRST_VIEW };
 
   constructor(core: Core) {
     this.#core = core;
   }
 
   prepare(partition: Partition, url: string): void {
-    if (this.#spare?.partition === partition) return;
+    if (this.#spare?.partition === partition.name) return;
     this.drop();
     const view = this.#core.nextId();
-    const spare = { partition, view, targetId: null as string | null };
+    const spare = { partition: partition.name, view };
     this.#spare = spare;
-    this.#core.onFrameTarget(view, (targetId) => {
-      spare.targetId = targetId;
-    });
-    const hidden = { width: '0', height: '0', display: 'none' };
-    this.#core.host.createFrame(view, partition.name, hidden, startAddress(view, url), {
+    this.#core.host.createFrame(view, partition.name, HIDDEN_FRAME, startAddress(view, url), {
       report: ({ report }) => {
         // It shares its process with the view that it lies beside.
         if (report === 'exit' && this.#spare === spare) this.drop();
@@ -32,18 +30,18 @@ export class SpareFrame {
     });
   }
 
-  /** The frame's view and target, which are the caller's from now on. */
-  take(partition: Partition): { view: number; targetId: string } | null {
-    const spare = this.#spare;
-    if (spare?.partition !== partition || spare.targetId === null) return null;
+  /** The frame's view, which is the caller's from now on. */
+  take(partition: Partition): number | null {
+    if (this.#spare?.partition !== partition.name) return null;
+    const { view } = this.#spare;
     this.#spare = null;
-    return { view: spare.view, targetId: spare.targetId };
+    return view;
   }
 
   /** A spare frame must not keep a partition in use. */
   pageClosed(partition: Partition): void {
     const isUsed = [...this.#core.pages.values()].some((page) => page.partition === partition);
-    if (this.#spare?.partition === partition && !isUsed) this.drop();
+    if (this.#spare?.partition === partition.name && !isUsed) this.drop();
   }
 
   drop(): void {
