@@ -138,7 +138,11 @@ export function createChromiumEngine(beginning: Beginning): Engine {
       get defaultSession() {
         return partition(DEFAULT_PARTITION);
       },
-      fromPartition: partition,
+      fromPartition: (name, { cache = true } = {}) => {
+        const found = partition(name);
+        if (!cache) found.isCached = false;
+        return found;
+      },
     },
     get protocol() {
       return partition(DEFAULT_PARTITION).protocol;

@@ -226,6 +226,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     // Bindings come only into worlds that are made while this is on.
     session.post('Runtime.enable');
     session.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    if (!this.partition.isCached) session.post('Network.setCacheDisabled', { cacheDisabled: true });
     if (this.#core.window.isMinimized) paintUnseen(session, true);
     this.partition.protocol.install(session);
     this.#bridge?.install(session);

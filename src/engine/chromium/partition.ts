@@ -22,6 +22,8 @@ export interface PartitionParts {
 export class Partition extends TypedEmitter<SessionEvents> implements Session {
   readonly name: string;
   readonly storagePath: string | null;
+  /** Whether pages may answer requests from the HTTP cache. */
+  isCached = true;
   readonly protocol = new Schemes();
   readonly cookies: Cookies;
   readonly webRequest = {

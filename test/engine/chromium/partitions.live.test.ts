@@ -8,7 +8,9 @@ import { addView, load, startEngine, type TestEngine } from '../../harness/engin
 import { startSite } from '../../harness/site.js';
 
 const userData = mkdtempSync(join(tmpdir(), 'quor-partitions-'));
-const site = await startSite();
+const site = await startSite({
+  '/kept': (_request, response) => response.writeHead(200, { 'Cache-Control': 'max-age=1000' }).end('kept'),
+});
 
 after(async () => {
   await site.close();
@@ -59,6 +61,22 @@ test('partitions share nothing, keep what they hold over a restart, and are clea
   rmSync(join(userData, 'Partitions', 'one'), { recursive: true });
   await live(async (_engine, open) => {
     assert.equal(await stored(await open('persist:one')), ' undefined');
+  });
+});
+
+test('a partition without a cache asks the site each time', async () => {
+  await live(async (engine, open) => {
+    engine.session.fromPartition('fresh', { cache: false });
+    const answers: [partition: string, requests: number][] = [
+      ['cached', 1],
+      ['fresh', 2],
+    ];
+    for (const [partition, requests] of answers) {
+      const page = await open(partition);
+      const ask = `fetch('/kept?${partition}').then((response) => response.text()).then(() => 1)`;
+      for (let count = 0; count < 2; count++) await page.executeJavaScript(ask);
+      assert.equal(site.requests.filter((request) => request.endsWith(partition)).length, requests);
+    }
   });
 });
 
