@@ -30,6 +30,11 @@ import type { RequestingPage } from './requests.js';
 import { Surface } from './surface.js';
 import type { WorldReport } from './world.page.js';
 
+/**
+ * From a load to the start of a further view beside it. Pages crash most often while they begin, and Chromium itself
+ * crashes when one does while another begins in the same process.
+ */
+const QUIET_MS = 250;
 /** Each level makes a page a fifth larger. */
 const ZOOM_STEP = 1.2;
 /** In milliseconds. */
@@ -134,7 +139,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       page: this,
       hear: (report, session, contextId) => this.#hearWorld(report, session, contextId),
     });
-    if (!this.isTrusted) this.once('did-finish-load', () => core.spare.prepare(this.partition, this.getURL()));
+    if (!this.isTrusted) this.once('did-finish-load', () => setTimeout(() => this.#prepareNext(), QUIET_MS).unref());
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
       this.navigation.beginAsPopup(popup.url);
@@ -267,6 +272,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.navigation.hearFrame(report);
       if (wasFirst && !this.navigation.isFirstOfPopup) this.run((session) => this.#frames.catchUp(session));
     }
+  }
+
+  #prepareNext(): void {
+    if (!this.#isGone) this.#core.spare.prepare(this.partition, this.getURL());
   }
 
   // Ends
