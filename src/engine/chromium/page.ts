@@ -263,6 +263,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   #hear(report: HostReport): void {
     if (report.report === 'close') this.destroy();
+    else if (report.report === 'exit' && !this.targetId) this.#beginAgain();
     else if (report.report === 'popup') this.#core.popups.requested(this, report);
     else if (report.report === 'permission') this.#core.permissions.requested(this, report);
     else if (report.report === 'unresponsive' || report.report === 'responsive')
@@ -276,6 +277,14 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   #prepareNext(): void {
     if (!this.#isGone) this.#core.spare.prepare(this.partition, this.getURL());
+  }
+
+  /** The process that the page was to share had crashed before it began. */
+  #beginAgain(): void {
+    const { host } = this.#core;
+    host.removeFrame(this.id);
+    const owner = { report: (report: HostReport) => this.#hear(report) };
+    host.createFrame(this.id, this.partition.name, this.surface.style, startAddress(this.id, null), owner);
   }
 
   // Ends
