@@ -2,7 +2,7 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { findChromium, startChromium } from '../../src/engine/chromium/browser-process.js';
 import type { Connection, Session } from '../../src/engine/chromium/connection.js';
 import { Host } from '../../src/engine/chromium/host.js';
@@ -33,37 +33,39 @@ export async function run(report: (line: string) => void): Promise<void> {
   } finally {
     await engine.stop();
   }
-  await startUp(site, report);
   await site.close();
+  await startUp(report);
 }
 
-async function startUp(site: Site, report: (line: string) => void): Promise<void> {
-  const profiles = mkdtempSync(join(tmpdir(), 'quor-bench-'));
+async function startUp(report: (line: string) => void): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-bench-'));
+  writeFileSync(join(folder, 'index.html'), PAGE);
   const shells: number[] = [];
   const bare: number[] = [];
   // The first start of each makes its profile and does not count.
   for (let run = 0; run <= RUNS; run++) {
-    shells.push(await shellStart(join(profiles, 'shell'), site.url('/')));
-    bare.push(await bareStart(join(profiles, 'bare'), site.url('/')));
+    shells.push(await shellStart(folder));
+    bare.push(await bareStart(folder));
   }
-  rmSync(profiles, { recursive: true, force: true, maxRetries: 5 });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   const [ours, theirs] = [median(shells.slice(1)), median(bare.slice(1))];
   report(
     `start to first paint: shell ${ours.toFixed(0)} ms, bare Chromium ${theirs.toFixed(0)} ms, ratio ${(ours / theirs).toFixed(2)} (at most 1.4)`,
   );
 }
 
-async function shellStart(folder: string, url: string): Promise<number> {
+async function shellStart(folder: string): Promise<number> {
   const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...env } = process.env;
   const started = now();
   const child = fork(fileURLToPath(new URL('../harness/shell-process.js', import.meta.url)), {
+    execArgv: [],
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     env: {
       ...env,
       HOME: folder,
       QUOR_HOME: join(folder, 'quor'),
-      QUOR_DESKTOP_USER_DATA_DIR: folder,
-      QUOR_DESKTOP_DEV_SERVER: url,
+      QUOR_DESKTOP_USER_DATA_DIR: join(folder, 'shell'),
+      QUOR_DESKTOP_WEB_DIST: folder,
       QUOR_SERVER_BASE: 'http://127.0.0.1:9',
     },
   });
@@ -90,13 +92,13 @@ function answer(child: ChildProcess, isWanted: (message: Message) => boolean): P
 }
 
 /** The same program with the same switches, opening the page as its own window. */
-async function bareStart(folder: string, url: string): Promise<number> {
+async function bareStart(folder: string): Promise<number> {
   const started = now();
   const { connection, ended } = startChromium(findChromium(process.env), {
-    userData: folder,
+    userData: join(folder, 'bare'),
     headless: true,
     hostPort: 9,
-    switches: [`--app=${url}`],
+    switches: [`--app=${pathToFileURL(join(folder, 'index.html')).href}`],
   });
   const page = await firstPage(connection);
   const paint = () =>
@@ -111,7 +113,7 @@ async function bareStart(folder: string, url: string): Promise<number> {
 async function firstPage(connection: Connection): Promise<Session> {
   const found = new Promise<string>((resolve) => {
     const look = ({ targetInfo }: { targetInfo: { type: string; url: string; targetId: string } }) => {
-      if (targetInfo.type === 'page' && targetInfo.url.startsWith('http')) resolve(targetInfo.targetId);
+      if (targetInfo.type === 'page' && targetInfo.url.startsWith('file:')) resolve(targetInfo.targetId);
     };
     connection.browser.on('Target.targetCreated', look);
     connection.browser.on('Target.targetInfoChanged', look);
