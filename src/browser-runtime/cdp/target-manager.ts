@@ -32,8 +32,8 @@ export class TargetManager {
   /** Ends the current subscriptions. Each start has its own, so a start that was overtaken finds another one or none. */
   #unsubscribe: (() => void) | null = null;
   #starting: Promise<boolean> | null = null;
-  /** The current attachment may already report targets to nobody, and would not tell of them again. */
-  #isStale = false;
+  /** The debugger has been told to report targets. It would not tell of the same ones again. */
+  #isReporting = false;
   #ownTarget: TargetInfo | undefined;
   /** Frames that an extension fills, which is how the PDF viewer shows a document. */
   readonly #extensionFrames = new Set<string>();
@@ -50,7 +50,6 @@ export class TargetManager {
     if (this.#starting) return this.#starting;
     const unsubscribe = this.#subscribe();
     this.#unsubscribe = unsubscribe;
-    // A microtask later, so that whoever hears of the attachment and starts too joins this attempt.
     const discard = () => {
       unsubscribe();
       if (this.#unsubscribe === unsubscribe) this.stop();
@@ -115,15 +114,18 @@ export class TargetManager {
   }
 
   #subscribe(): () => void {
+    // A delivery under way also reaches handlers that have just been removed.
+    let isOpen = true;
     const stopMessages = this.#eventBus?.on(EVENT_TYPES.CDP_MESSAGE, ({ payload }) => {
-      if (payload.id === this.id) this.#receive(payload);
+      if (isOpen && payload.id === this.id) this.#receive(payload);
     });
     const stopDetached = this.#eventBus?.on(EVENT_TYPES.CDP_DETACHED, ({ payload }) => {
-      if (payload.id !== this.id) return;
+      if (!isOpen || payload.id !== this.id) return;
       this.stop();
-      this.#isStale = false;
+      this.#isReporting = false;
     });
     return () => {
+      isOpen = false;
       stopMessages?.();
       stopDetached?.();
     };
@@ -139,12 +141,12 @@ export class TargetManager {
       assertCurrent();
       return result;
     };
-    if (this.#isStale) {
+    if (this.#isReporting) {
       await send('Target.setAutoAttach', { ...AUTO_ATTACH, autoAttach: false });
       await send('Target.setDiscoverTargets', { discover: false });
     }
     this.#ownTarget = (await send('Target.getTargetInfo'))?.targetInfo;
-    this.#isStale = true;
+    this.#isReporting = true;
     await send('Target.setDiscoverTargets', { discover: true });
     await send('Target.setAutoAttach', AUTO_ATTACH);
     this.started = true;

@@ -113,9 +113,17 @@ test('a start that was stopped before it sent anything sends nothing', async () 
   assert.deepEqual([await started, channel.sent.length], [false, 0]);
 });
 
-test('a lost debugger empties the book', async () => {
-  const { manager, channel, attach } = managerOnFakePage();
+test('a lost debugger empties the book, also for one who starts again at the news', async () => {
+  const { manager, channel, attach, eventBus } = managerOnFakePage();
+  let again: Promise<boolean> | undefined;
+  const stop = eventBus.on(EVENT_TYPES.CDP_DETACHED, () => {
+    manager.stop();
+    again = manager.start();
+  });
   await manager.start();
+  channel.lose('target closed');
+  assert.equal(await again, true);
+  stop();
   attach('s1', { targetId: 'F1', type: 'iframe' });
   channel.lose('target closed');
   assert.deepEqual([manager.started, manager.snapshot()], [false, { targets: [], sessions: [] }]);
