@@ -1,11 +1,14 @@
 // `npm run bench`: the ratios that the project watches, one line each. Words after the command pick benches by name.
 import { join } from 'node:path';
-import { build } from './build.mjs';
+import { build, compiledTests } from './build.mjs';
 import { main, root, setup, step } from './setup.mjs';
 
 main(() => {
   setup();
   build();
-  const bench = join(root, 'dist', 'test', 'bench', 'main.js');
-  step(process.execPath, ['--enable-source-maps', '--expose-gc', bench, ...process.argv.slice(2)], { shell: false });
+  const runner = join(root, 'dist', 'test', 'bench', 'main.js');
+  // Each in a process of its own, so that none measures what another has left behind.
+  for (const bench of compiledTests('.bench.js', process.argv.slice(2))) {
+    step(process.execPath, ['--enable-source-maps', '--expose-gc', runner, bench], { shell: false });
+  }
 });

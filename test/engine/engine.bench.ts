@@ -10,6 +10,7 @@ import { startHostServer } from '../../src/engine/chromium/host-server.js';
 import { callText } from '../../src/engine/chromium/page-script.js';
 import type { WebContents } from '../../src/engine/contract.js';
 import { median } from '../bench/median.js';
+import { missing, startDisplay } from '../harness/display.js';
 import { addView, load, startEngine, type TestEngine } from '../harness/engine.js';
 import { type Site, startSite } from '../harness/site.js';
 
@@ -34,27 +35,31 @@ export async function run(report: (line: string) => void): Promise<void> {
     await engine.stop();
   }
   await site.close();
-  await startUp(report);
+  await startUp('without a screen', undefined, report);
+  if (missing('Xvfb')) return;
+  const display = await startDisplay();
+  await startUp('in a real window', display.name, report);
+  await display.stop();
 }
 
-async function startUp(report: (line: string) => void): Promise<void> {
+async function startUp(where: string, display: string | undefined, report: (line: string) => void): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'quor-bench-'));
   writeFileSync(join(folder, 'index.html'), PAGE);
   const shells: number[] = [];
   const bare: number[] = [];
   // The first start of each makes its profile and does not count.
   for (let run = 0; run <= RUNS; run++) {
-    shells.push(await shellStart(folder));
-    bare.push(await bareStart(folder));
+    shells.push(await shellStart(folder, display));
+    bare.push(await bareStart(folder, display));
   }
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   const [ours, theirs] = [median(shells.slice(1)), median(bare.slice(1))];
   report(
-    `start to first paint: shell ${ours.toFixed(0)} ms, bare Chromium ${theirs.toFixed(0)} ms, ratio ${(ours / theirs).toFixed(2)} (at most 1.4)`,
+    `start to first paint ${where}: shell ${ours.toFixed(0)} ms, bare Chromium ${theirs.toFixed(0)} ms, ratio ${(ours / theirs).toFixed(2)} (at most 1.4)`,
   );
 }
 
-async function shellStart(folder: string): Promise<number> {
+async function shellStart(folder: string, display: string | undefined): Promise<number> {
   const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...env } = process.env;
   const started = now();
   const child = fork(fileURLToPath(new URL('../harness/shell-process.js', import.meta.url)), {
@@ -62,6 +67,7 @@ async function shellStart(folder: string): Promise<number> {
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     env: {
       ...env,
+      ...(display ? { DISPLAY: display } : {}),
       HOME: folder,
       QUOR_HOME: join(folder, 'quor'),
       QUOR_DESKTOP_USER_DATA_DIR: join(folder, 'shell'),
@@ -92,11 +98,12 @@ function answer(child: ChildProcess, isWanted: (message: Message) => boolean): P
 }
 
 /** The same program with the same switches, opening the page as its own window. */
-async function bareStart(folder: string): Promise<number> {
+async function bareStart(folder: string, display: string | undefined): Promise<number> {
+  if (display) process.env.DISPLAY = display;
   const started = now();
   const { connection, ended } = startChromium(findChromium(process.env), {
     userData: join(folder, 'bare'),
-    headless: true,
+    headless: !display,
     hostPort: 9,
     switches: [`--app=${pathToFileURL(join(folder, 'index.html')).href}`],
   });
