@@ -56,7 +56,16 @@ export function spawnBackend(
   };
   const child = spawn(backend.command, backend.args, hiddenWindowsChildOptions(options));
   const secrets = [settings.token, settings.runtime.token];
-  for (const stream of [child.stdout, child.stderr]) relayOutput(stream!, secrets, log);
+  for (const stream of [child.stdout, child.stderr]) {
+    // A shell that has run out of files gets no pipes; the child's error event tells.
+    if (stream) relayOutput(stream, secrets, log);
+  }
+  // A fault may end the shell without a quit. After a quit the backend has had its signal.
+  const endWithShell = () => {
+    if (!child.killed) child.kill('SIGTERM');
+  };
+  process.once('exit', endWithShell);
+  child.once('close', () => process.removeListener('exit', endWithShell));
   return child;
 }
 

@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import test from 'node:test';
+import { backendsOf, until } from './shell-without-window.js';
+
+const HOME = `/nowhere/${process.pid}`;
+
+/** Runs the text in a shell process of its own, where `start()` starts a backend that never ends by itself. */
+function inOwnShell(text: string): string {
+  const source = `
+    import { openSync } from 'node:fs';
+    import { spawnBackend } from ${JSON.stringify(new URL('../../../src/shell/backend/child.js', import.meta.url))};
+    const backend = { command: process.execPath, args: ['-e', 'setInterval(() => {}, 1000)'], env: {} };
+    const settings = { home: '${HOME}', token: 't', runtime: { token: 'r' } };
+    const start = () => spawnBackend(backend, process.env, settings, () => {});
+    ${text}`;
+  const command = 'ulimit -n 256; exec "$0" --input-type=module -e "$1"';
+  return spawnSync('/bin/sh', ['-c', command, process.execPath, source], { encoding: 'utf8', timeout: 20_000 }).stdout;
+}
+
+test('a fault that ends the shell ends its backend', async () => {
+  const output = inOwnShell(`
+    start().once('spawn', () => {
+      console.log('started');
+      throw new Error('a fault');
+    });`);
+  assert.equal(output, 'started\n');
+  await until('the backend to end', () => backendsOf(HOME).length === 0, 3000);
+});
+
+test('a shell without a free file for the pipes hears of it by the error event', () => {
+  const output = inOwnShell(`
+    try {
+      for (;;) openSync('/dev/null');
+    } catch {}
+    start().once('error', ({ code }) => console.log(code));`);
+  assert.equal(output, 'EMFILE\n');
+});
