@@ -57,8 +57,6 @@ export interface Rectangle {
   height: number;
 }
 
-// Application
-
 export type PathName = 'userData' | 'home' | 'downloads' | 'crashDumps';
 
 export interface App extends Emitter<AppEvents> {
@@ -131,8 +129,6 @@ export interface Updater {
   on(name: 'error', listener: (error: Error) => void): unknown;
   removeListener(name: string, listener: (...args: never[]) => void): unknown;
 }
-
-// Windows
 
 export interface WebPreferences {
   partition?: string;
@@ -247,8 +243,6 @@ export interface WindowEvents {
   moved: [event: EngineEvent];
 }
 
-// Views
-
 export interface ContentView {
   /** Appends on top; an attached child is raised. */
   addChildView(view: WebContentsView): void;
@@ -275,8 +269,6 @@ export interface WebContentsView {
   setBackgroundColor(color: string): void;
   setBorderRadius?(radius: number): void;
 }
-
-// Pages
 
 export interface LoadOptions {
   userAgent?: string;
@@ -444,8 +436,6 @@ export interface WebContentsEvents {
   'did-create-window': [event: EngineEvent, window: BrowserWindow, details: unknown];
 }
 
-// New windows
-
 export interface WindowOpenDetails {
   url: string;
   frameName: string;
@@ -475,8 +465,6 @@ export type WindowOpenResult =
 /** Called once for every request and answers in the same call. */
 export type WindowOpenHandler = (details: WindowOpenDetails) => WindowOpenResult;
 
-// Debugger
-
 export interface Debugger extends Emitter<DebuggerEvents> {
   /** Throws; a message with "already attached" means that another debugger holds the page. */
   attach(version?: string): void;
@@ -491,8 +479,6 @@ export interface DebuggerEvents {
   message: [event: EngineEvent, method: string, params: unknown, sessionId: string];
   detach: [event: EngineEvent, reason: string];
 }
-
-// Sessions
 
 export interface Sessions {
   readonly defaultSession: Session;
@@ -605,8 +591,6 @@ export interface DownloadEvents {
   done: [event: EngineEvent, state: 'completed' | 'cancelled' | 'interrupted'];
 }
 
-// Custom schemes
-
 export interface CustomSchemes {
   /** Before ready. */
   registerSchemesAsPrivileged(
@@ -619,8 +603,6 @@ export interface CustomSchemes {
   /** A local file as a response; a `Range` header in `headers` is answered with 206. */
   fileResponse(path: string, headers: Headers): Promise<Response>;
 }
-
-// Messages between shell and page
 
 export interface IpcMain {
   /** The page sees exactly the message of an error that the handler throws. */
@@ -646,8 +628,6 @@ export interface EngineBridge {
   /** The empty text when unknown; never throws. */
   getPathForFile(file: File): string;
 }
-
-// Dialogs and menus
 
 export interface FileDialogOptions {
   title?: string;
@@ -696,8 +676,6 @@ export interface MenuConstructor {
   /** Null removes the menu bar. */
   setApplicationMenu(menu: Menu | null): void;
 }
-
-// Desktop
 
 export interface NativeImage {
   isEmpty(): boolean;
@@ -759,8 +737,6 @@ export interface CrashReporterOptions {
   /** Notes that reach every process, pages included. */
   globalExtra: Record<string, string>;
 }
-
-// Tests
 
 export interface EngineRecord {
   /** Such as "app.setName", "Notification.show" or "shell.openExternal". */

@@ -24,6 +24,7 @@ import type { HostReport } from './host.page.js';
 import { paintUnseen } from './host-window.js';
 import { PageBridge } from './ipc.js';
 import { Navigation } from './navigation.js';
+import { PageLink } from './page-link.js';
 import { evaluate } from './page-script.js';
 import type { Partition } from './partition.js';
 import type { RequestingPage } from './requests.js';
@@ -61,17 +62,13 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly shownFiles = new Set<string>();
   readonly navigation: Navigation;
   openHandler: WindowOpenHandler | null = null;
-  targetId = '';
   /** Targets that the shell's debugger has heard of. */
   readonly toldTargets = new Set<string>();
   readonly #core: Core;
   readonly #bridge: PageBridge | null;
   readonly #frames: Frames;
   readonly #disableDialogs: boolean;
-  /** The engine's own session on the page; commands queue until it exists. */
-  #session: Session | null = null;
-  #queue: { command: (session: Session) => void; drop?: (error: Error) => void }[] = [];
-  #whenTarget: ((targetId: string) => void)[] = [];
+  readonly #link: PageLink;
   #destroyed = false;
   #crashed = false;
   /** The kind of the dialog that the page shows. */
@@ -98,6 +95,15 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         return page.getURL();
       },
     };
+    this.#link = new PageLink({
+      connection: core.connection,
+      found: (targetId) => {
+        core.pages.set(targetId, this);
+        core.requests.addFrame(targetId, this);
+      },
+      prepare: (session) => this.#prepare(session),
+      lost: () => this.destroy(),
+    });
     this.navigation = new Navigation({
       events: this,
       run: (command) => this.run(command),
@@ -144,10 +150,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (popup) {
       this.navigation.beginAsPopup(popup.url);
       core.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup.number, owner);
-      this.#attach(popup.targetId, true);
+      this.#link.attach(popup.targetId, true);
       return;
     }
-    core.onFrameTarget(this.id, (targetId) => this.#attach(targetId));
+    core.onFrameTarget(this.id, (targetId) => this.#link.attach(targetId));
     if (spare !== null) core.host.ownFrame(this.id, owner);
     else {
       // By then the shell has usually said where the page is to go.
@@ -167,54 +173,25 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     return this.#destroyed || this.#crashed;
   }
 
-  /** Runs a command on the page's own session, once it exists, in the order given. */
+  get targetId(): string {
+    return this.#link.targetId;
+  }
+
   run(command: (session: Session) => void): void {
-    if (this.#session) command(this.#session);
-    else if (!this.#destroyed) this.#queue.push({ command });
+    this.#link.run(command);
   }
 
   ask<T>(command: (session: Session) => Promise<T>): Promise<T> {
-    if (this.#destroyed) return Promise.reject(new Error('The page is destroyed'));
-    if (this.#session) return command(this.#session);
-    return new Promise((resolve, reject) => {
-      this.#queue.push({ command: (session) => void command(session).then(resolve, reject), drop: reject });
-    });
+    return this.#link.ask(command);
   }
 
   whenTarget(use: (targetId: string) => void): void {
-    if (this.targetId) use(this.targetId);
-    else this.#whenTarget.push(use);
-  }
-
-  #attach(targetId: string, isPopup = false): void {
-    if (this.#destroyed) return;
-    this.targetId = targetId;
-    this.#core.pages.set(targetId, this);
-    this.#core.requests.addFrame(targetId, this);
-    for (const use of this.#whenTarget.splice(0)) use(targetId);
-    const { connection } = this.#core;
-    connection.browser.send('Target.attachToTarget', { targetId, flatten: true }).then(
-      ({ sessionId }) => {
-        if (this.#destroyed) return;
-        const session = connection.session(sessionId);
-        this.navigation.listen(session, targetId);
-        const ready = this.#prepare(session);
-        const go = () => {
-          if (this.#destroyed || this.#session) return;
-          this.#session = session;
-          for (const { command } of this.#queue.splice(0)) command(session);
-        };
-        // A load that overtook the engine's scripts would miss them, and go untold. The session of a popup answers only
-        // once its first document is there.
-        ready.then(go, go);
-        if (isPopup) go();
-      },
-      () => this.destroy(),
-    );
+    this.#link.whenTarget(use);
   }
 
   /** Resolves when the page's process has taken up what every document needs. */
   #prepare(session: Session): Promise<unknown> {
+    this.navigation.listen(session, this.targetId);
     session.on('Inspector.targetReloadedAfterCrash', () => {
       this.#crashed = false;
     });
@@ -287,11 +264,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     host.createFrame(this.id, this.partition.name, this.surface.style, startAddress(this.id, null), owner);
   }
 
-  // Ends
-
   #revive(): void {
     this.#crashed = false;
-    this.#session?.revive();
+    this.#link.revive();
     this.debugger.revive();
   }
 
@@ -310,10 +285,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#core.host.removeFrame(this.id);
     this.#core.pages.delete(this.targetId);
     this.#core.requests.removePage(this);
-    const session = this.#session;
-    this.#session = null;
-    for (const { drop } of this.#queue.splice(0)) drop?.(new Error('The page is destroyed'));
-    session?.failPending('target closed while handling command');
+    this.#link.end();
     this.debugger.lose('target closed');
     this.navigation.destroyed(new Error('The page is destroyed'));
     this.#core.spare.pageClosed(this.partition);
@@ -332,8 +304,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   isCrashed(): boolean {
     return this.#crashed;
   }
-
-  // Navigation
 
   getURL(): string {
     return this.navigation.url;
@@ -437,8 +407,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.openHandler = handler;
   }
 
-  // Scripts, messages, dialogs
-
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     if (this.#destroyed) throw new Error('The page is destroyed');
     await this.navigation.whenIdle();
@@ -456,8 +424,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     const accept = this.#dialog === 'alert';
     this.run((session) => session.post('Page.handleJavaScriptDialog', { accept }));
   }
-
-  // Looks
 
   getUserAgent(): string {
     return this.#userAgent;
@@ -545,8 +511,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.restyle();
     }
   }
-
-  // Focus
 
   focus(): void {
     this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'focus', args: [] }));
