@@ -11,6 +11,7 @@ import {
   installMediaPermissions,
   type MainWindow,
   registerMediaProtocol,
+  type Shell,
   setUpDesktopServices,
   setUpFileServices,
   setUpMainWindow,
@@ -21,15 +22,20 @@ import {
   windowMessageHandlers,
 } from './shell/index.js';
 
-/** Builds the shell's parts and joins them. Answers where its main window is found. */
-export function compose(engine: Engine, entered: Entered): () => BrowserWindow | null {
+export interface Composed {
+  getMainWindow(): BrowserWindow | null;
+  backend: Shell['backend'];
+}
+
+/** Builds the shell's parts and joins them. */
+export function compose(engine: Engine, entered: Entered): Composed {
   let desktop: ReturnType<typeof setUpDesktopServices>;
   let files: ReturnType<typeof setUpFileServices>;
   let mainWindow: MainWindow | null = null;
   const getMainWindow = (): BrowserWindow | null => mainWindow?.current ?? null;
   const runtime = keepRuntimeServer();
 
-  startShell(engine, entered, {
+  const { backend } = startShell(engine, entered, {
     getMainWindow,
     getWindowState: () => mainWindow!.state,
     ensureBrowserRuntimeServer: runtime.ensure,
@@ -79,7 +85,7 @@ export function compose(engine: Engine, entered: Entered): () => BrowserWindow |
       'browser runtime': runtime.close,
     },
   });
-  return getMainWindow;
+  return { getMainWindow, backend };
 }
 
 /** There are no browser views yet that the main window would have to hide or release. */

@@ -2,6 +2,7 @@ import { readFileSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import type { Composed } from './composition.js';
 import { beginEngine } from './engine/chromium/beginning.js';
 import type { BrowserWindow, Engine } from './engine/contract.js';
 import { enterShell } from './shell/entry.js';
@@ -16,12 +17,13 @@ export interface MainOptions {
 
 /** Everything but the little that Chromium's start needs is loaded while that goes on. */
 export async function main({ isTest = false }: MainOptions = {}): Promise<Engine> {
+  const headless = !hasDisplay();
   const beginning = beginEngine({
     appPath: here,
     resourcesPath: join(repository, 'build'),
     version: JSON.parse(readFileSync(join(repository, 'package.json'), 'utf8')).version,
     userData: defaultUserData(),
-    headless: !hasDisplay(),
+    headless,
     isTest,
   });
   let getMainWindow = (): BrowserWindow | null => null;
@@ -31,8 +33,22 @@ export async function main({ isTest = false }: MainOptions = {}): Promise<Engine
     import('./composition.js'),
   ]);
   const engine = createChromiumEngine(beginning);
-  getMainWindow = compose(engine, entered);
+  const composed = compose(engine, entered);
+  getMainWindow = composed.getMainWindow;
+  if (headless && !isTest) engine.app.once('ready', () => tellState(composed));
   return engine;
+}
+
+/** Without a display nobody sees the window, which would show this. */
+function tellState({ getMainWindow, backend }: Composed): void {
+  const page = getMainWindow()?.webContents;
+  page?.once('did-finish-load', () => {
+    console.log(`There is no display, so Quor runs without a window. It shows ${page.getURL()}`);
+    backend.ensureBackend().then(
+      ({ baseUrl }) => console.log(`The backend answers at ${baseUrl}. Ctrl+C ends Quor.`),
+      (error: Error) => console.error(`The backend did not start: ${error.message}`),
+    );
+  });
 }
 
 function defaultUserData(): string {
