@@ -56,9 +56,9 @@ export function markIframeContentVisibility(
   builtDocuments: readonly SnapshotDocument[],
 ): number {
   const views: FrameView[] = [];
-  const lookInto = ({ ordered }: SnapshotDocument, within: readonly FrameView[]) => {
+  const lookInto = ({ ordered, scrollTop }: SnapshotDocument, within: readonly FrameView[]) => {
     for (const node of ordered) {
-      if (within.length) markHidden(node, within);
+      if (within.length) markHidden(node, scrollTop, within);
       if (!node.contentDocument) continue;
       const view: FrameView = { frame: node, height: node.rect?.height ?? 0, hints: [], hidesContent: false };
       views.push(view);
@@ -76,23 +76,21 @@ export function markIframeContentVisibility(
   return count;
 }
 
-function markHidden(node: SnapshotNode, within: readonly FrameView[]): void {
+function markHidden(node: SnapshotNode, scrollTop: number, within: readonly FrameView[]): void {
   if (node.nodeType !== 1 || !node.rect || isCssHiddenNode(node)) return;
+  const top = node.rect.top - scrollTop;
+  const bottom = node.rect.bottom - scrollTop;
   let signal: boolean | undefined;
   for (const view of within) {
-    if (!isOutside(node.rect, view.height)) continue;
+    if (view.height <= 0 || (top < view.height && bottom > 0)) continue;
     node.visible = false;
     view.hidesContent = true;
     if (view.hints.length >= MAX_COLLECTED_HINTS) continue;
     signal ??= hasInteractionSignal(node);
     if (!signal) continue;
-    const pages = tenths(node.rect.top / view.height);
+    const pages = tenths(top / view.height);
     view.hints.push({ tag: node.tag || '?', text: hiddenElementLabel(node), pages });
   }
-}
-
-function isOutside({ top, bottom }: { top: number; bottom: number }, viewportHeight: number): boolean {
-  return viewportHeight > 0 && (top >= viewportHeight || bottom <= 0);
 }
 
 export function hiddenElementLabel({ text, attributes }: Pick<SnapshotNode, 'text' | 'attributes'>): string {

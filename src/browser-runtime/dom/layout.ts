@@ -18,7 +18,12 @@ export interface LayoutLookup {
   get(nodeIndex: number): LayoutInfo | undefined;
 }
 
-/** `ratio` is the device pixel ratio. Null for a box without width or height. */
+/** `ratio` is the device pixel ratio; one that makes no sense counts as 1. */
+export function toCssPixels(length: unknown, ratio: number): number {
+  return Number(length) / (Number(ratio) > 0 ? Number(ratio) : 1);
+}
+
+/** Null for a box without width or height. */
 export function rectFromBounds(raw: unknown, ratio = 1): ElementRect | null {
   const rect = rectFromOptionalBounds(raw, ratio);
   return rect && rect.width > 0 && rect.height > 0 ? rect : null;
@@ -27,11 +32,10 @@ export function rectFromBounds(raw: unknown, ratio = 1): ElementRect | null {
 /** As `rectFromBounds`, with sizes of zero or less kept. */
 export function rectFromOptionalBounds(raw: unknown, ratio = 1): ElementRect | null {
   if (!Array.isArray(raw) || raw.length < 4) return null;
-  const divisor = Number(ratio) > 0 ? Number(ratio) : 1;
-  const x = Number(raw[0]) / divisor;
-  const y = Number(raw[1]) / divisor;
-  const width = Number(raw[2]) / divisor;
-  const height = Number(raw[3]) / divisor;
+  const x = toCssPixels(raw[0], ratio);
+  const y = toCssPixels(raw[1], ratio);
+  const width = toCssPixels(raw[2], ratio);
+  const height = toCssPixels(raw[3], ratio);
   if (!Number.isFinite(x + y + width + height)) return null;
   return { x, y, width, height, top: y, right: x + width, bottom: y + height, left: x };
 }

@@ -14,7 +14,7 @@ import {
   shadowRootTypeFor,
   typedValue,
 } from './decoding.js';
-import { buildLayoutLookup, isHiddenByStyle, type LayoutLookup } from './layout.js';
+import { buildLayoutLookup, isHiddenByStyle, type LayoutLookup, toCssPixels } from './layout.js';
 import { capabilitiesFor, scrollInfoFor } from './scroll-info.js';
 import type {
   AccessibilityEntry,
@@ -61,7 +61,8 @@ export function buildDocuments(capture: SnapshotCapture | null | undefined, fact
       shouldDisplay: false,
       hasDisplayDescendant: false,
     };
-    return { index, root, documentRoots, nodes, ordered: parentsFirst(documentRoots) };
+    const scrollTop = toCssPixels(document.scrollOffsetY, facts.devicePixelRatio) || 0;
+    return { index, scrollTop, root, documentRoots, nodes, ordered: parentsFirst(documentRoots) };
   });
   return { builtDocuments, seenBackendNodeIds };
 }

@@ -256,6 +256,8 @@ export type SnapshotRoot = SnapshotDocumentRoot | SnapshotDocumentsRoot;
 export interface SnapshotDocument {
   /** Its position in the capture. */
   index: number;
+  /** How far it is scrolled down, in CSS pixels; the boxes of its nodes count from its top. */
+  scrollTop: number;
   root: SnapshotDocumentRoot;
   documentRoots: SnapshotNode[];
   /** By their position in the document's node table. */
@@ -373,6 +375,8 @@ export interface CapturedLayout {
 export interface CapturedDocument {
   documentURL?: number;
   frameId?: number;
+  /** In device pixels, as the boxes are. */
+  scrollOffsetY?: number;
   nodes?: CapturedNodes;
   layout?: CapturedLayout;
 }
