@@ -99,7 +99,8 @@ export function detectPagination(elements: ObservedElement[] = [], tests: Pagina
   const isDisabled = tests.isDisabledElement ?? isDisabledElement;
   const candidates: PaginationCandidate[] = [];
   for (const element of elements) {
-    const kind = kindOf(element, search(element));
+    // The page's own address, such as `/login?next=/cart`, says nothing of the controls on it.
+    const kind = kindOf(element, search({ ...element, documentUrl: '' }));
     if (!kind) continue;
     const disabled = isDisabled(element);
     element.pagination = { kind, disabled };

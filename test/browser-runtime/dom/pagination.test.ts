@@ -30,6 +30,7 @@ describe('pagination', () => {
       [control('2', { id: 'xpagenextx' }), 'next'],
       [control('2', { href: '/previous_page' }), 'previous'],
       [control('Nextcloud'), undefined],
+      [observed(1, 'a', { text: 'Log in', documentUrl: 'https://shop.example/login?next=/cart' }), undefined],
     ];
     for (const [element, kind] of cases) {
       detectPagination([element]);
