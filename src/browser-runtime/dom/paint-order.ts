@@ -1,3 +1,4 @@
+import { clippedBoxes } from './clipping.js';
 import { RectUnion } from './rect-union.js';
 import type { EnhancedSnapshotStats, SnapshotNode } from './types.js';
 
@@ -10,7 +11,7 @@ export function shouldAddToPaintUnion({ computedStyles }: Pick<SnapshotNode, 'co
   return background !== 'transparent' && background !== 'rgba(0, 0, 0, 0)';
 }
 
-/** Marks the nodes of one document that are wholly covered by what is painted above them. */
+/** Marks the nodes of one document, given in order, that are wholly covered by what is painted above them. */
 export function applyPaintOrderFiltering(
   nodes: readonly SnapshotNode[],
   stats: Pick<EnhancedSnapshotStats, 'ignoredByPaintOrderCount'>,
@@ -23,6 +24,7 @@ export function applyPaintOrderFiltering(
     if (layer) layer.push(node);
     else layers.set(order, [node]);
   }
+  const clipped = clippedBoxes(nodes);
   const union = new RectUnion();
   const topFirst = [...layers].sort(([a], [b]) => b - a).map(([, layer]) => layer);
   for (const [at, layer] of topFirst.entries()) {
@@ -33,6 +35,9 @@ export function applyPaintOrderFiltering(
     }
     // Nodes of one layer never cover each other, and nothing lies below the last, which is most of a page.
     if (at === topFirst.length - 1) break;
-    for (const node of layer) if (shouldAddToPaintUnion(node)) union.add(node.rect!);
+    for (const node of layer) {
+      const box = clipped.get(node) ?? node.rect!;
+      if (box.left < box.right && shouldAddToPaintUnion(node)) union.add(box);
+    }
   }
 }

@@ -101,6 +101,11 @@ describe('what other elements hide', () => {
   it('an element is covered only by what is painted above the whole of it', () => {
     const button = element('button', { box: [0, 0, 100, 20], paint: 1 });
     const over = (box: PageNode['box'], styles = {}, paint = 2) => element('div', { box: box!, paint, styles });
+    const cut = (height: number, styles = {}, position = 'static') => {
+      const box: PageNode['box'] = [0, 0, 100, height];
+      const facts = { box, paint: 2, styles: { ...TRANSPARENT, overflow: 'hidden', position } };
+      return element('div', facts, over([0, 0, 100, 20], styles));
+    };
     const covers: [string, boolean, PageNode[]][] = [
       ['one', true, [over([0, 0, 100, 20])]],
       ['two halves', true, [over([0, 0, 50, 30]), over([50, -5, 50, 30], {}, 3)]],
@@ -109,6 +114,11 @@ describe('what other elements hide', () => {
       ['see-through', false, [over([0, 0, 100, 20], TRANSPARENT)]],
       ['half see-through', false, [over([0, 0, 100, 20], { opacity: '0.5' })]],
       ['nearly opaque', true, [over([0, 0, 100, 20], { opacity: '0.8' })]],
+      ['cut off', false, [cut(19)]],
+      ['in a closed menu', false, [cut(0)]],
+      ['cut off by what it is placed by', false, [cut(19, { position: 'absolute' }, 'relative')]],
+      ['placed by something further out', true, [cut(19, { position: 'absolute' })]],
+      ['placed by the window', true, [cut(19, { position: 'fixed' }, 'relative')]],
     ];
     for (const [name, covered, nodes] of covers) {
       const { elements, stats } = stateOf(button, ...nodes);
@@ -138,6 +148,27 @@ describe('what other elements hide', () => {
       { tag: 'button', text: 'B11', pages: 3.4 },
     ]);
     assert.equal(stats.hiddenIframeElementCount, 20);
+  });
+
+  it('a scrolled iframe shows what it was scrolled to', () => {
+    const at = (top: number, name: string) => element('button', { text: name, box: [0, top, 80, 20] });
+    const capture = captureOf(
+      [element('iframe', { content: 1, box: [0, 0, 300, 400] })],
+      [at(0, 'first'), at(500, 'second'), at(800, 'third')],
+    );
+    capture.documents![1]!.scrollOffsetY = 300;
+    const { elements, traversalRoots } = buildEnhancedSnapshotState(capture, { devicePixelRatio: 2 });
+    assert.deepEqual(
+      elements.map(({ text, tag }) => text || tag),
+      ['iframe', 'second'],
+    );
+    assert.deepEqual(
+      traversalRoots[0]!.hiddenElementsInfo.map(({ text, pages }) => [text, pages]),
+      [
+        ['first', -0.7],
+        ['third', 1.3],
+      ],
+    );
   });
 });
 
