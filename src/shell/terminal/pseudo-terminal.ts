@@ -1,5 +1,6 @@
 import { readSync } from 'node:fs';
 import type { ReadStream } from 'node:tty';
+import { TerminalInput } from './input.js';
 
 export interface PseudoTerminal {
   onData(listener: (text: string) => void): unknown;
@@ -29,11 +30,14 @@ export interface PseudoTerminals {
 const REST_MAX_BYTES = 262_144;
 
 /**
- * Makes a new terminal give all of its output. The last lines would often be missing: Node takes the hang-up of a
- * terminal for the end of its output while the system still holds some, and the library closes the terminal 200 ms after
- * the exit, paused or not. So what is left is read before either.
+ * Makes a new terminal give all of its output, and take input only while it is open.
+ *
+ * The last lines would often be missing: Node takes the hang-up of a terminal for the end of its output while the system
+ * still holds some, and the library closes the terminal 200 ms after the exit, paused or not. So what is left is read
+ * before either. And the library goes on writing input that the program left unread once the terminal is closed, when
+ * its descriptor may already be that of a file.
  */
-export function readToTheEnd(terminal: PseudoTerminal): PseudoTerminal {
+export function keepWhole(terminal: PseudoTerminal): PseudoTerminal {
   const { _socket: socket, fd } = terminal as { _socket?: ReadStream; fd?: number };
   if (process.platform === 'win32' || !socket || fd === undefined) return terminal;
   const { push, destroy } = socket;
@@ -59,6 +63,8 @@ export function readToTheEnd(terminal: PseudoTerminal): PseudoTerminal {
     }
     return destroy.call(socket, error);
   };
+  const input = new TerminalInput(fd, () => !socket.destroyed);
+  terminal.write = (text) => input.push(text);
   // The library throws an error that nobody else listens to, which would end the process. The exit follows anyway.
   socket.on('error', () => {});
   return terminal;

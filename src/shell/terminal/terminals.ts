@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { fieldsOf, type RequestHandlers, type TerminalStart } from '../../bridge/index.js';
 import type { WebContents } from '../../engine/contract.js';
 import { TerminalOutput } from './output.js';
-import { type PseudoTerminal, type PseudoTerminals, readToTheEnd } from './pseudo-terminal.js';
+import { keepWhole, type PseudoTerminal, type PseudoTerminals } from './pseudo-terminal.js';
 import {
   safeTerminalCwd,
   TERMINAL_TYPE,
@@ -47,7 +47,7 @@ export class Terminals {
     const id = randomUUID();
     const { file, args, shell } = terminalShellCommand(env);
     const cwd = safeTerminalCwd(options.cwd, homeFolder);
-    const program = readToTheEnd(
+    const program = keepWhole(
       library.spawn(file, args, {
         name: TERMINAL_TYPE,
         ...terminalSize(options.cols, options.rows),

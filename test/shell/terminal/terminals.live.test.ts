@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { chmodSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -123,6 +124,25 @@ test('a terminal ends with its page and at its disposal, and belongs to nobody e
   assert.equal(terminals.terminalSessions.size, 0);
   while (isRunning(second.pid)) await delay(10);
   assert.equal(page.sent.length, messages);
+});
+
+test('what a program left unread never gets into a file that is opened next', options, async () => {
+  const terminals = terminalsRunning('#!/bin/sh\necho ready\nexec sleep 600\n');
+  const page = new FakePage();
+  const { id } = terminals.start(page.asPage, {});
+  await page.until(() => page.output(id).includes('ready'));
+  terminals.write(page.asPage, id, 'typed by the user\n'.repeat(10_000));
+  terminals.dispose(page.asPage, id);
+  await page.until(() => page.exit(id));
+  // The first of them gets the descriptor of the terminal.
+  const files = await Promise.all([1, 2, 3].map((name) => open(join(home, String(name)), 'w')));
+  try {
+    for (let turn = 0; turn < 100; turn += 1) {
+      for (const file of files) assert.equal((await file.stat()).size, 0);
+    }
+  } finally {
+    for (const file of files) await file.close();
+  }
 });
 
 function isRunning(pid: number): boolean {
