@@ -53,10 +53,9 @@ export async function createSession(
   }
   const instanceId = sessions.sessionInstanceId(sessionId);
 
-  let url = requestedUrl;
+  // A tab that exists keeps its address, whatever this call asks for.
+  const url = meta ? meta.url || 'about:blank' : requestedUrl;
   if (!view) {
-    // A sleeping tab keeps its address, whatever this call asks for.
-    if (meta) url = meta.url || 'about:blank';
     try {
       view = manager.buildView(sessionId, sessionId, url, { admitted: true });
     } catch (error) {

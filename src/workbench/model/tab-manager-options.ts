@@ -51,8 +51,8 @@ export interface TabManagerOptions {
   deletedBrowserSessionIds: Set<string>;
   documentRevisionByView?: Map<string, number>;
   faviconByView: Map<string, string>;
-  /** Session id to the placeholder rectangle that the UI last reported. */
-  lastHostRect: Map<string, SurfaceRect>;
+  /** Session id to the placeholder rectangle that the UI last reported, null included. */
+  lastHostRect: Map<string, SurfaceRect | null>;
   lastUrlByView: Map<string, string>;
   overviewTileIds: Set<string>;
   overviewTileRects: Map<string, SurfaceRect>;

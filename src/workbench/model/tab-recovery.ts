@@ -78,6 +78,9 @@ function rebuild(manager: BrowserTabManager, sessionId: string, tabId: string, s
     options.ensureRuntime().registerWorkbench(tabId);
   } catch (error) {
     if (view) manager.cleanupFailedTabMaterialization(sessionId, tabId, view, instanceId);
+    // The dead page still counts as shown, and nothing else would tell the UI.
+    options.presentation.suspendTab({ workbenchId: sessionId, tabId });
+    options.syncTopology(sessionId, { source: 'system' });
     throw error;
   }
   manager.setActiveTab(sessionId, tabId);

@@ -121,9 +121,6 @@ export interface TabViewOptions {
   view?: NativeView;
 }
 
-/** Builds, registers and starts a tab's native view. Throws on failure, with everything undone. */
-export type CreateTabView = (tabId: string, sessionId: string, url: string, options?: TabViewOptions) => NativeView;
-
 export type PresentationPhase =
   | 'blank'
   | 'preparing'

@@ -42,6 +42,9 @@ test('creating a session again changes neither its page nor its address', async 
   const host = new ThinHost();
   await host.tabs.createBrowserView('s', 'https://a/');
   assert.equal(await host.tabs.createBrowserView('s', 'https://b/'), 's');
+  const blank = watch(host.tabs.createBrowserView('s'));
+  await turn();
+  assert.equal(blank.result, 's', 'nothing waits for a page that is not blank');
   assert.equal(host.views.length, 1);
   host.tabs.hibernateBrowserSession('s');
   assert.equal(await host.tabs.createBrowserView('s'), 's');
@@ -161,6 +164,13 @@ test('an active tab that could not be rebuilt gives the focus to a live sibling,
   assert.equal(host.sessions.activeTabId('s'), 's');
   assert.ok(host.browserViews.get('s')?.webContents);
   assert.ok(host.log.includes('_recoverActiveTab(s): no survivor, rebuilding s at https://a/'));
+
+  host.pageEvent('s', 'did-start-navigation', { url: 'https://a/' });
+  host.pageEvent('s', 'did-navigate', { url: 'https://a/' });
+  host.pageEvent('s', 'first-frame', undefined);
+  failures = 9;
+  host.pageEvent('s', 'render-process-gone', undefined);
+  assert.equal(host.presentation.snapshot('s').phase, 'suspended', 'a tab without a page is not shown as ready');
 
   const built = host.views.length;
   host.tabs._recoverActiveTab('s', 's#t1');
