@@ -103,6 +103,21 @@ export function hasExited(child: ChildProcess): boolean {
   return child.exitCode !== null || child.signalCode !== null;
 }
 
+/** Asks a child to end, and forces it after the grace period or when the shell ends before. Resolves when it is gone. */
+export function endChild(child: ChildProcess, killAfterMs: number): Promise<void> {
+  const kill = () => child.kill('SIGKILL');
+  const timer = setTimeout(kill, killAfterMs).unref();
+  process.once('exit', kill);
+  child.kill('SIGTERM');
+  return new Promise((resolve) => {
+    child.once('exit', () => {
+      clearTimeout(timer);
+      process.removeListener('exit', kill);
+      resolve();
+    });
+  });
+}
+
 /** Calls back once the output of an exited child has arrived; a process that it left behind may hold the pipes open. */
 export function afterOutput(child: ChildProcess, callback: () => void): void {
   const finish = () => {

@@ -4,7 +4,7 @@ import { arch, platform } from 'node:process';
 import type { ApiRequest, BackendConnection, BackendExit, BootstrapState, WindowState } from '../../bridge/index.js';
 import { type BootProgress, initialBootstrapState } from '../boot-progress.js';
 import type { FaultReason } from '../fault-report.js';
-import { afterOutput, hasExited, spawnBackend } from './child.js';
+import { afterOutput, endChild, hasExited, spawnBackend } from './child.js';
 import { fetchJson } from './json-client.js';
 import { resolveQuorCwd, resolveWebDist } from './locations.js';
 import type { Places } from './places.js';
@@ -61,8 +61,6 @@ export class BackendSupervisor {
   readonly #diagnosticSigningKeysByProcess = new WeakMap<ChildProcess, KeyObject>();
   /** Settles when the last stopped child is gone. */
   #lastChildGone: Promise<unknown> = Promise.resolve();
-  /** Ends a child that never answered, when the shell won't live to see its grace period through. */
-  #endHungChild: (() => void) | null = null;
   #closed = false;
   #bootstrapState = initialBootstrapState();
 
@@ -134,7 +132,6 @@ export class BackendSupervisor {
       this.#expectedQuorProcessExits.add(child);
       child.kill('SIGTERM');
     }
-    this.#endHungChild?.();
     if (this.#start?.state === 'starting') this.#fail(this.#start, new StartInterrupted('Quor is quitting'));
   }
 
@@ -189,10 +186,7 @@ export class BackendSupervisor {
     try {
       await start.during(waitForQuor(baseUrl, token, start.signal, readyTimeoutMs));
     } catch (error) {
-      if (this.#quorProcess === child && !hasExited(child) && !child.killed) {
-        this.#stopChild(child);
-        this.#endHungChild = () => child.kill('SIGKILL');
-      }
+      if (this.#quorProcess === child && !hasExited(child) && !child.killed) this.#stopChild(child);
       throw error;
     }
     // Somebody else answered on that port. The child's exit is about to fail this start.
@@ -322,16 +316,7 @@ export class BackendSupervisor {
     this.#quorProcess = null;
     // Without an id it never ran, and its error event is on its way.
     if (hasExited(child) || child.pid === undefined) return;
-    const { killAfterMs = KILL_AFTER_MS } = this.#options;
-    const kill = setTimeout(() => child.kill('SIGKILL'), killAfterMs).unref();
-    this.#lastChildGone = new Promise<void>((resolve) => {
-      child.once('exit', () => {
-        clearTimeout(kill);
-        this.#endHungChild = null;
-        resolve();
-      });
-    });
-    child.kill('SIGTERM');
+    this.#lastChildGone = endChild(child, this.#options.killAfterMs ?? KILL_AFTER_MS);
   }
 }
 

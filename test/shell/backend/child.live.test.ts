@@ -5,14 +5,16 @@ import { backendsOf, until } from './shell-without-window.js';
 
 const HOME = `/nowhere/${process.pid}`;
 
-/** Runs the text in a shell process of its own, where `start()` starts a backend that never ends by itself. */
+/** Runs the text in a shell process of its own, where `start()` starts a backend that doesn't end by itself. */
 function inOwnShell(text: string): string {
   const source = `
     import { openSync } from 'node:fs';
-    import { spawnBackend } from ${JSON.stringify(new URL('../../../src/shell/backend/child.js', import.meta.url))};
-    const backend = { command: process.execPath, args: ['-e', 'setInterval(() => {}, 1000)'], env: {} };
+    import { endChild, spawnBackend } from ${JSON.stringify(new URL('../../../src/shell/backend/child.js', import.meta.url))};
     const settings = { home: '${HOME}', token: 't', runtime: { token: 'r' } };
-    const start = () => spawnBackend(backend, process.env, settings, () => {});
+    const start = (log = () => {}, code = '') => {
+      const args = ['-e', code + 'setInterval(() => {}, 1000)'];
+      return spawnBackend({ command: process.execPath, args, env: {} }, process.env, settings, log);
+    };
     ${text}`;
   const command = 'ulimit -n 256; exec "$0" --input-type=module -e "$1"';
   return spawnSync('/bin/sh', ['-c', command, process.execPath, source], { encoding: 'utf8', timeout: 20_000 }).stdout;
@@ -25,6 +27,18 @@ test('a fault that ends the shell ends its backend', async () => {
       throw new Error('a fault');
     });`);
   assert.equal(output, 'started\n');
+  await until('the backend to end', () => backendsOf(HOME).length === 0, 3000);
+});
+
+test('a quit right after a backend was told to end leaves none that hangs', async () => {
+  const output = inOwnShell(`
+    const deaf = 'process.on("SIGTERM", () => {}); console.log("deaf");';
+    const child = start((text) => {
+      console.log(text.trim());
+      endChild(child, 60_000);
+      process.exit();
+    }, deaf);`);
+  assert.equal(output, 'deaf\n');
   await until('the backend to end', () => backendsOf(HOME).length === 0, 3000);
 });
 

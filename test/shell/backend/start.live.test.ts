@@ -111,15 +111,6 @@ test('a backend that never gets ready is stopped, by force if need be', async (t
   assert.deepEqual([shell.notices.length, shell.diagnostics.length], [0, 1]);
 });
 
-test('a quit right after a start that ran out of time leaves no hanging backend', async (t) => {
-  const commands = [{ ignore: 'SIGTERM' }, { answer: '/api/status', status: 503 }];
-  const { backend, home } = await shellWithoutWindow(t, { commands, readyTimeoutMs: 800, killAfterMs: 60_000 });
-  await assert.rejects(backend.startQuor(), /did not become ready/);
-  assert.equal(backendsOf(home).length, 1);
-  backend.stopForQuit();
-  await until('the backend to end', () => backendsOf(home).length === 0);
-});
-
 test('a shell leaves alone the port of another one whose backend does not listen yet', async (t) => {
   const slow = await shellWithoutWindow(t, { commands: [{ wait: 1 }] });
   const first = slow.backend.ensureBackend();
