@@ -143,7 +143,6 @@ export class BackendSupervisor {
     await this.#advance(start, 'backend.port', 'Finding an open local port', 16);
     const { port, release } = await pickPort(ports);
     try {
-      start.signal.throwIfAborted();
       await this.#advance(start, 'backend.runtime', 'Resolving Quor runtime', 28);
       const dashboardArgs = ['dashboard', '--no-open', '--host', '127.0.0.1', '--port', String(port)];
       const backend = await ensureRuntime(resolveQuorBackend(dashboardArgs, places), {
@@ -176,6 +175,7 @@ export class BackendSupervisor {
   }
 
   async #advance(start: BackendStart, phase: string, message: string, progress: number): Promise<void> {
+    start.signal.throwIfAborted();
     await start.during(this.#options.progress.advanceBootProgress(phase, message, progress, start.signal));
   }
 

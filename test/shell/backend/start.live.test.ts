@@ -220,6 +220,14 @@ test('a reset in the middle of a start leaves no trace, and the next start waits
   assert.deepEqual([notices, diagnostics, reports], [[], [], []]);
 });
 
+test('a start that is called off before it begins never shows up', async (t) => {
+  const { backend, states } = await shellWithoutWindow(t);
+  const start = backend.startQuor();
+  backend.resetBootstrap();
+  await assert.rejects(start, /reset/);
+  assert.deepEqual(states, []);
+});
+
 test('a quit in the middle of a start ends it, before and after the spawn', async (t) => {
   const phases: [phase: string, setup: ShellSetup][] = [
     ['backend.resolve', { env: { QUOR_DESKTOP_BOOT_FAKE: '1', QUOR_DESKTOP_BOOT_FAKE_STEP_MS: '200' } }],
