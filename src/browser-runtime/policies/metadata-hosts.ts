@@ -17,7 +17,7 @@ export function normalizeMetadataHost(host: string): string {
 }
 
 /** One spelling for each IPv6 address, the one that URLs use: shortened, and with a mapped IPv4 address in hex. */
-function canonicalAddress(host: string): string {
+export function canonicalAddress(host: string): string {
   if (!isIPv6(host)) return host;
   const withoutZone = host.replace(/%.*$/, '');
   return new URL(`http://[${withoutZone}]/`).hostname.slice(1, -1);

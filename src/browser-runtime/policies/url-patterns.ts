@@ -1,4 +1,4 @@
-import { normalizeMetadataHost } from './metadata-hosts.js';
+import { canonicalAddress, normalizeMetadataHost } from './metadata-hosts.js';
 
 export { normalizeMetadataHost as normalizePolicyHost };
 
@@ -17,7 +17,7 @@ const DEFAULT_PORTS: Record<string, string> = { http: '80', https: '443', ws: '8
 
 function normalizePatternHost(host: string): string {
   if (host.startsWith('*.')) return `*.${normalizeMetadataHost(host.slice(2))}`;
-  return host.includes('*') ? host.toLowerCase() : normalizeMetadataHost(host);
+  return host.includes('*') ? host.toLowerCase() : canonicalAddress(normalizeMetadataHost(host));
 }
 
 function parsePattern(pattern: string): UrlPattern {

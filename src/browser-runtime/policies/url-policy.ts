@@ -108,7 +108,8 @@ export function urlPolicyDecision(entry: { urlPolicy?: UrlPolicy | null }, url: 
   if (parsed.protocol === 'file:') {
     return host && host !== 'localhost' ? decide(false, 'remote_file_host_blocked') : decide(true, 'local_file');
   }
-  if (!host) return decide(false, 'missing_host');
+  // What looks like the host of a script is a comment in it, and the script would run in the page that is shown.
+  if (!host || parsed.protocol === 'javascript:') return decide(false, 'missing_host');
 
   const policy = entry.urlPolicy ?? emptyUrlPolicy();
   const decideHost = (allowed: boolean, reason: UrlPolicyReason) => ({ ...decide(allowed, reason), host });

@@ -85,6 +85,7 @@ test('the fixed rules stand before both lists', () => {
     'file://127.0.0.1/etc/passwd': 'remote_file_host_blocked',
     'mailto:a@example.com': 'missing_host',
     'javascript:alert(1)//example.com': 'missing_host',
+    'javascript://example.com/%0aalert(1)': 'missing_host',
     'view-source:http://example.com/': 'missing_host',
   });
   expectReasons(buildUrlPolicy({ allowedDomains: '*.example.com, localhost', blockIPAddresses: true }), {
@@ -129,6 +130,7 @@ test('each part of a pattern is held against the same part of the URL', () => {
       'https://shop.test/café',
       'local.test:8080',
       'http://[::1]:90/',
+      '[2001:0DB8:0::1]',
       'ads*',
     ),
     {
@@ -143,6 +145,7 @@ test('each part of a pattern is held against the same part of the URL', () => {
       'http://local.test:8080/': 'prohibited_domain',
       'http://local.test/': 'not_prohibited',
       'http://[0::1]:90/x': 'prohibited_domain',
+      'http://[2001:db8::1]/': 'prohibited_domain',
       'https://ads7.net/': 'prohibited_domain',
       'https://shop.test/?ads': 'not_prohibited',
     },
