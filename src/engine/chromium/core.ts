@@ -90,7 +90,7 @@ export class Core {
     browser.on('Target.targetCreated', ({ targetInfo }) => {
       this.#seen(targetInfo);
       this.popups.targetCreated(targetInfo);
-      if (targetInfo.type.endsWith('worker')) this.requests.addWorker(targetInfo.targetId);
+      if (targetInfo.type.endsWith('worker')) this.requests.addWorker(targetInfo.targetId, targetInfo.url);
     });
     browser.on('Target.targetInfoChanged', ({ targetInfo }) => this.#seen(targetInfo));
     browser.on('Target.targetDestroyed', ({ targetId }) => {

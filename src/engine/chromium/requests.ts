@@ -52,8 +52,8 @@ const LONGEST_UNKNOWN_MS = 1000;
 export class Requests {
   readonly #connection: Connection;
   readonly #frames = new Map<string, { page: RequestingPage; url: string }>();
-  /** Workers that several pages may share. */
-  readonly #workers = new Set<string>();
+  /** Workers that several pages may share and that can outlive them, with the partitions that they may belong to. */
+  readonly #workers = new Map<string, Partition[]>();
   /** Pages that the engine opened for itself. */
   readonly #own = new Set<string>();
   /** Pages that were given a local file as their document, until it is announced. */
@@ -97,8 +97,8 @@ export class Requests {
     this.#known(frameId);
   }
 
-  addWorker(targetId: string): void {
-    this.#workers.add(targetId);
+  addWorker(targetId: string, url: string): void {
+    this.#workers.set(targetId, this.#partitionsShowing(url));
     this.#known(targetId);
   }
 
@@ -202,7 +202,7 @@ export class Requests {
       resourceType === 'Document' ? (isMainFrame ? 'mainFrame' : 'subFrame') : (TYPES[resourceType] ?? 'other');
     // Chromium's own parts, such as its PDF viewer, come from itself.
     const isInternal = /^chrome(-extension)?:/.test(url);
-    const partitions = isInternal ? [] : page ? [page.partition] : this.#partitionsFor(request);
+    const partitions = isInternal ? [] : page ? [page.partition] : this.#partitionsFor(event);
     let waiting = partitions.length;
     let cancelled = false;
     const go = () => {
@@ -235,12 +235,20 @@ export class Requests {
     }
   }
 
-  /** A worker's request names no view: every partition that shows something of its origin is asked, or else all. */
-  #partitionsFor(request: Protocol.Network.Request): Partition[] {
+  /**
+   * A worker's request names no view: every partition that shows something of its origin, or did when the worker began,
+   * is asked, or else all.
+   */
+  #partitionsFor({ request, frameId }: Protocol.Fetch.RequestPausedEvent): Partition[] {
     const source = request.headers.Referer ?? request.headers.Origin ?? request.url;
-    const frames = [...this.#frames.values()];
-    const found = frames.filter(({ url }) => originOf(url) === originOf(source));
-    return [...new Set((found.length ? found : frames).map(({ page }) => page.partition))];
+    const found = [...(this.#workers.get(frameId) ?? []), ...this.#partitionsShowing(source)];
+    return [...new Set(found.length ? found : [...this.#frames.values()].map(({ page }) => page.partition))];
+  }
+
+  #partitionsShowing(address: string): Partition[] {
+    const origin = originOf(address);
+    if (!origin || origin === 'null') return []; // Documents without an origin have nothing in common.
+    return [...this.#frames.values()].filter(({ url }) => originOf(url) === origin).map(({ page }) => page.partition);
   }
 
   /**

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { WebContents } from '../../../src/engine/contract.js';
-import { load, startEngine, type TestEngine } from '../../harness/engine.js';
+import { load, next, startEngine, type TestEngine } from '../../harness/engine.js';
 import { type Site, startSite } from '../../harness/site.js';
 
 const frame = (host: string, path: string) => `<iframe></iframe><script>
@@ -11,6 +11,7 @@ const frame = (host: string, path: string) => `<iframe></iframe><script>
 let engine: TestEngine;
 let site: Site;
 let arrived: () => void;
+let held: (release: () => void) => void;
 
 before(async () => {
   site = await startSite({
@@ -25,6 +26,12 @@ before(async () => {
       response.end('secret');
       arrived();
     },
+    '/late-worker': `<script>navigator.serviceWorker.register('/late-worker.js')</script>`,
+    '/late-worker.js': (_request, response) => {
+      response.writeHead(200, { 'Content-Type': 'text/javascript' });
+      response.end(`oninstall = (event) => event.waitUntil(fetch('/hold').then(() => fetch('/secret')))`);
+    },
+    '/hold': (_request, response) => held(() => response.end()),
     '/worker.js': (_request, response) => {
       const headers = { 'Content-Type': 'text/javascript', 'Referrer-Policy': 'no-referrer' };
       response.writeHead(200, headers).end(`fetch('/secret')`);
@@ -58,6 +65,30 @@ test('a partition is asked about the requests of frames at every depth, and of w
     await Promise.all([load(page, site.url(path)), wasAsked]);
     page.close();
   }
+});
+
+test('a partition is asked about a worker that has outlived its page', async () => {
+  const [page, other] = [openPage('late'), openPage('other')];
+  await load(other, site.url('/other', 'b.localhost'));
+  const wasAsked = new Promise<void>((resolve, reject) => {
+    arrived = () => reject(new Error('The worker sent its request unasked'));
+    engine.session.fromPartition('late').webRequest.onBeforeRequest(({ url }, callback) => {
+      const cancel = url.endsWith('/secret');
+      callback({ cancel });
+      if (cancel) resolve();
+    });
+  });
+  const holding = new Promise<() => void>((resolve) => {
+    held = resolve;
+  });
+  await load(page, site.url('/late-worker'));
+  const release = await holding;
+  const closed = next(page, 'destroyed');
+  page.close();
+  await closed;
+  release();
+  await wasAsked;
+  other.close();
 });
 
 test('the debugger tells when a target has gone', async () => {
