@@ -38,7 +38,7 @@ export function clippedBoxes(ordered: readonly SnapshotNode[]): Map<SnapshotNode
     const position = (node.nodeType === 1 && node.computedStyles.position) || 'static';
     const clip = position === 'fixed' ? null : position === 'absolute' ? around.placed : around.flow;
     if (clip && node.rect) boxes.set(node, overlap(node.rect, clip));
-    if (node.nodeType !== 1) continue;
+    if (!node.children.length) continue;
     const flow = cutsContent(node) ? overlap(node.rect ?? NOWHERE, clip) : clip;
     const placed = position === 'static' ? around.placed : flow;
     if (flow || placed) clipsIn.set(node, flow === around.flow && placed === around.placed ? around : { flow, placed });

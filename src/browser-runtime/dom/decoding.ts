@@ -139,7 +139,7 @@ export function textFor(strings: Strings, nodes: CapturedNodes, nodeIndex: numbe
     const value = attributes[name];
     if (value) return compact(value);
   }
-  return Array.isArray(nodes.nodeValue) ? '' : compact(parseRareString(strings, nodes.nodeValue, nodeIndex));
+  return compact(parseRareString(strings, nodes.nodeValue, nodeIndex));
 }
 
 export function nodeText(
@@ -150,9 +150,8 @@ export function nodeText(
   layoutInfo: { textIndex?: number | undefined } | null | undefined,
   accessibility: Pick<AccessibilityEntry, 'name'> | null | undefined,
 ): string {
-  return (
-    textFor(strings, nodes, nodeIndex, attributes) ||
-    compact(readString(strings, layoutInfo?.textIndex) || accessibility?.name)
+  return compact(
+    textFor(strings, nodes, nodeIndex, attributes) || readString(strings, layoutInfo?.textIndex) || accessibility?.name,
   );
 }
 

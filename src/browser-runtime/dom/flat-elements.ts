@@ -2,13 +2,12 @@ import { OBSERVE_COMPUTED_STYLES } from './capture.js';
 import {
   applyLiveFormState,
   attributesFromPairs,
-  compact,
   limitedReader,
   nodeNameFor,
+  nodeText,
   parentIndexesFor,
   parseRareBoolean,
   readString,
-  textFor,
 } from './decoding.js';
 import { isInteractiveNode } from './interactive.js';
 import { buildLayoutLookup, isHiddenByStyle } from './layout.js';
@@ -86,7 +85,7 @@ function* elementsOf(
       tag,
       role: attributes.role ?? '',
       type: (attributes.type ?? '').toLowerCase(),
-      text: textFor(strings, nodes, nodeIndex, attributes) || compact(readString(strings, layoutInfo.textIndex)),
+      text: nodeText(strings, nodes, nodeIndex, attributes, layoutInfo, null),
       selector: '',
       framePath: [],
       path: [],

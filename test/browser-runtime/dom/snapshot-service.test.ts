@@ -104,7 +104,8 @@ describe('what other elements hide', () => {
     const cut = (height: number, styles = {}, position = 'static') => {
       const box: PageNode['box'] = [0, 0, 100, height];
       const facts = { box, paint: 2, styles: { ...TRANSPARENT, overflow: 'hidden', position } };
-      return element('div', facts, over([0, 0, 100, 20], styles));
+      const root = { tag: '#document-fragment', shadow: 'open', box: null, children: [over([0, 0, 100, 20], styles)] };
+      return element('div', facts, root);
     };
     const covers: [string, boolean, PageNode[]][] = [
       ['one', true, [over([0, 0, 100, 20])]],
