@@ -112,6 +112,24 @@ test('a destroyed session is told of once and may come back with its data', asyn
   assert.equal(await host.tabs.createBrowserView('s', 'https://a/'), 's');
 });
 
+test('nothing of a destroyed session is kept for the next one of its name', async () => {
+  const host = new ThinHost();
+  const { options } = host.tabs;
+  const cleared: string[] = [];
+  options.destroyOverviewCatcher = (id) => cleared.push(`catcher ${id}`);
+  options.popupController = { clearSession: (id) => cleared.push(`popups ${id}`) };
+  await host.tabs.createBrowserView('s', 'https://a/');
+  host.show('s');
+  const rect = { x: 0, y: 0, width: 1, height: 1 };
+  host.anchorBySession.set('s', 's');
+  host.overviewTileIds.add('s');
+  host.overviewTileRects.set('s', rect);
+  host.tabs.destroyBrowserView('s');
+  const { anchorBySession, lastHostRect, overviewTileIds, overviewTileRects } = host;
+  const left = [anchorBySession, lastHostRect, overviewTileIds, overviewTileRects].map(({ size }) => size);
+  assert.deepEqual([left, host.foreground, cleared], [[0, 0, 0, 0], null, ['popups s', 'catcher s']]);
+});
+
 test('hibernation gives up the views of a session that the agent does not work in', async () => {
   const host = new ThinHost();
   await host.tabs.restoreTabs('s', { tabs: [{ url: 'https://a/' }, { url: 'https://b/' }, { url: 'https://c/' }] });

@@ -56,6 +56,26 @@ test('a user who leaves the tab of an operating agent is reported, and the UI to
   assert.equal(host.anchorBySession.get('s'), 's#t1');
 });
 
+test('an activation counts as activity of both tabs, and the UI gets the new page state', async () => {
+  const host = await hostWith(2, { now: () => 0 });
+  host.tabs.options.getNavState = () => ({ ok: true, url: 'https://s/' });
+  host.tabs.setActiveTab('s', 's');
+  const reasons = ['s', 's#t1'].map((tabId) => host.governor.resourceState(tabId).lastTouchReason);
+  assert.deepEqual(reasons, ['tab-activated', 'tab-deactivated']);
+  assert.deepEqual(host.sent.at(-1), { type: 'nav.state', payload: { id: 's', ok: true, url: 'https://s/' } });
+});
+
+test('a new tab or session first makes room for its view', async () => {
+  let now = 0;
+  const host = await hostWith(2, { liveViewBudget: 2, now: () => now });
+  now += 60_000;
+  await host.tabs.addTab('s', 'https://2/');
+  assert.equal(liveOf(host), 's#t1 s#t2');
+  now += 60_000;
+  await host.tabs.createBrowserView('other', 'https://other/');
+  assert.equal(liveOf(host), 's#t2 other');
+});
+
 test('a tab whose view can not be built does not become active', async () => {
   const broken = new Set<string>();
   for (const step of ['build', 'register'] as const) {
