@@ -48,10 +48,14 @@ const EMPTY_PAGE = [{ name: 'Content-Type', value: 'text/html' }];
 /** After that a frame's request is decided as a worker's is. */
 const LONGEST_UNKNOWN_MS = 1000;
 
+/** Of how many frames that have gone the partition is known: a page can send something as it goes. */
+const MAX_GONE_FRAMES = 256;
+
 /** Every request of every view passes here before a byte of it leaves. */
 export class Requests {
   readonly #connection: Connection;
   readonly #frames = new Map<string, { page: RequestingPage; url: string }>();
+  readonly #gone = new Map<string, Partition>();
   /** Workers that several pages may share and that can outlive them, with the partitions that they may belong to. */
   readonly #workers = new Map<string, Partition[]>();
   /** Pages that the engine opened for itself. */
@@ -112,12 +116,19 @@ export class Requests {
   }
 
   removeFrame(frameId: string): void {
+    const frame = this.#frames.get(frameId);
+    if (!frame) return;
     this.#frames.delete(frameId);
+    this.#gone.set(frameId, frame.page.partition);
+    for (const oldest of this.#gone.keys()) {
+      if (this.#gone.size <= MAX_GONE_FRAMES) return;
+      this.#gone.delete(oldest);
+    }
   }
 
   removePage(page: RequestingPage): void {
     this.#opening.delete(page.targetId);
-    for (const [frameId, frame] of this.#frames) if (frame.page === page) this.#frames.delete(frameId);
+    for (const [frameId, frame] of this.#frames) if (frame.page === page) this.removeFrame(frameId);
   }
 
   targetCrashed(targetId: string): void {
@@ -170,7 +181,7 @@ export class Requests {
     const decide = () => this.#decide(event);
     const held = this.#held.get(frameId);
     if (held) held.push(decide);
-    else if (this.#frames.has(frameId) || this.#workers.has(frameId) || this.#refused.has(frameId)) decide();
+    else if ([this.#frames, this.#workers, this.#refused, this.#gone].some((known) => known.has(frameId))) decide();
     else this.#whenKnown(frameId, decide);
   }
 
@@ -240,6 +251,8 @@ export class Requests {
    * is asked, or else all.
    */
   #partitionsFor({ request, frameId }: Protocol.Fetch.RequestPausedEvent): Partition[] {
+    const gone = this.#gone.get(frameId);
+    if (gone) return [gone];
     const source = request.headers.Referer ?? request.headers.Origin ?? request.url;
     const found = [...(this.#workers.get(frameId) ?? []), ...this.#partitionsShowing(source)];
     return [...new Set(found.length ? found : [...this.#frames.values()].map(({ page }) => page.partition))];

@@ -29,9 +29,10 @@ before(async () => {
     '/late-worker': `<script>navigator.serviceWorker.register('/late-worker.js')</script>`,
     '/late-worker.js': (_request, response) => {
       response.writeHead(200, { 'Content-Type': 'text/javascript' });
-      response.end(`oninstall = (event) => event.waitUntil(fetch('/hold').then(() => fetch('/secret')))`);
+      response.end(`oninstall = (event) => event.waitUntil(fetch('/hold'))`);
     },
-    '/hold': (_request, response) => held(() => response.end()),
+    '/late-fetch': `<script>fetch('/hold', { keepalive: true })</script>`,
+    '/hold': (_request, response) => held(() => response.writeHead(302, { Location: '/secret' }).end()),
     '/worker.js': (_request, response) => {
       const headers = { 'Content-Type': 'text/javascript', 'Referrer-Policy': 'no-referrer' };
       response.writeHead(200, headers).end(`fetch('/secret')`);
@@ -67,27 +68,30 @@ test('a partition is asked about the requests of frames at every depth, and of w
   }
 });
 
-test('a partition is asked about a worker that has outlived its page', async () => {
-  const [page, other] = [openPage('late'), openPage('other')];
+test('a partition is asked about what outlives its page', async () => {
+  const other = openPage('other');
   await load(other, site.url('/other', 'b.localhost'));
-  const wasAsked = new Promise<void>((resolve, reject) => {
-    arrived = () => reject(new Error('The worker sent its request unasked'));
-    engine.session.fromPartition('late').webRequest.onBeforeRequest(({ url }, callback) => {
-      const cancel = url.endsWith('/secret');
-      callback({ cancel });
-      if (cancel) resolve();
+  for (const path of ['/late-worker', '/late-fetch']) {
+    const wasAsked = new Promise<void>((resolve, reject) => {
+      arrived = () => reject(new Error(`${path} sent its request unasked`));
+      engine.session.fromPartition('late').webRequest.onBeforeRequest(({ url }, callback) => {
+        const cancel = url.endsWith('/secret');
+        callback({ cancel });
+        if (cancel) resolve();
+      });
     });
-  });
-  const holding = new Promise<() => void>((resolve) => {
-    held = resolve;
-  });
-  await load(page, site.url('/late-worker'));
-  const release = await holding;
-  const closed = next(page, 'destroyed');
-  page.close();
-  await closed;
-  release();
-  await wasAsked;
+    const holding = new Promise<() => void>((resolve) => {
+      held = resolve;
+    });
+    const page = openPage('late');
+    await load(page, site.url(path));
+    const release = await holding;
+    const closed = next(page, 'destroyed');
+    page.close();
+    await closed;
+    release();
+    await wasAsked;
+  }
   other.close();
 });
 
