@@ -161,6 +161,8 @@ class Sequence {
     const shown = host.children.filter((view) => view.visible);
     const front = host.foreground && host.browserViews.get(host.sessions.activeTabId(host.foreground) ?? '');
     assert.deepEqual(shown.filter((view) => view !== front).length, 0, 'only the tab in front is seen');
+    const permitted = host.foreground && host.presentation.snapshot(host.foreground).nativeVisible;
+    assert.ok(!permitted || shown.length === 1, 'a tab that counts as shown is seen');
   }
 
   /** Holds once nothing is under way: every copy and every note agrees with the topology. */
@@ -180,6 +182,10 @@ class Sequence {
     }
     assert.deepEqual(new Map([...host.registered].sort()), new Map([...host.browserViews].sort()));
     assert.equal(host.lifecycle.pendingViews().length, 0);
+    for (const tab of host.browserViews.keys()) {
+      const epoch = host.presentation.tabSnapshot(sessionOf(tab), tab)?.epoch;
+      assert.equal(epoch, host.viewEpochById.get(tab), `events of ${tab} are heard`);
+    }
     const { faviconByView, lastUrlByView, viewCrashTimes, viewEpochById, documentRevisionByView } = host;
     const notes = { faviconByView, lastUrlByView, viewCrashTimes, viewEpochById, documentRevisionByView };
     for (const [name, map] of Object.entries(notes)) {
