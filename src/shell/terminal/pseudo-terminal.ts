@@ -41,6 +41,7 @@ export function keepWhole(terminal: PseudoTerminal): PseudoTerminal {
   const { _socket: socket, fd } = terminal as { _socket?: ReadStream; fd?: number };
   if (process.platform === 'win32' || !socket || fd === undefined) return terminal;
   const { push, destroy } = socket;
+  const { kill } = terminal;
   let ended = false;
   const pushRest = () => {
     if (ended) return;
@@ -65,6 +66,11 @@ export function keepWhole(terminal: PseudoTerminal): PseudoTerminal {
   };
   const input = new TerminalInput(fd, () => !socket.destroyed);
   terminal.write = (text) => input.push(text);
+  terminal.kill = () => {
+    kill.call(terminal);
+    // A shell that ignores the hang-up signal would wait for input for ever.
+    socket.destroy();
+  };
   // The library throws an error that nobody else listens to, which would end the process. The exit follows anyway.
   socket.on('error', () => {});
   return terminal;

@@ -126,6 +126,15 @@ test('a terminal ends with its page and at its disposal, and belongs to nobody e
   assert.equal(page.sent.length, messages);
 });
 
+test('a disposed shell ends also when it ignores the hang-up', options, async () => {
+  const terminals = terminalsRunning("#!/bin/sh\ntrap '' HUP\necho ready\nread line\nexit 5\n");
+  const page = new FakePage();
+  const { id } = terminals.start(page.asPage, {});
+  await page.until(() => page.output(id).includes('ready'));
+  terminals.dispose(page.asPage, id);
+  assert.deepEqual(await page.until(() => page.exit(id)), { code: 5, signal: null });
+});
+
 test('what a program left unread never gets into a file that is opened next', options, async () => {
   const terminals = terminalsRunning('#!/bin/sh\necho ready\nexec sleep 600\n');
   const page = new FakePage();
