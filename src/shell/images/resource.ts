@@ -49,19 +49,17 @@ function httpResource(url: string, { maxBytes, idleMs }: ResourceLimits): Promis
       const status = response.statusCode || 500;
       const mimeType = response.headers['content-type'] || UNKNOWN_TYPE;
       response.on('error', reject);
-      if (status >= 400) {
-        reject(new Error(`Failed to fetch ${url}: ${status}`));
-        response.resume();
-        return;
-      }
+      const isRefusal = status >= 400;
+      if (isRefusal) reject(new Error(`Failed to fetch ${url}: ${status}`));
       const chunks: Buffer[] = [];
       let size = 0;
       response.on('data', (chunk: Buffer) => {
-        chunks.push(chunk);
+        // What comes with a refusal is read and dropped, but not for ever either.
+        if (!isRefusal) chunks.push(chunk);
         size += chunk.length;
         if (size > maxBytes) response.destroy(new Error(`Failed to fetch ${url}: more than ${maxBytes} bytes`));
       });
-      response.on('end', () => resolve({ bytes: Buffer.concat(chunks, size), mimeType }));
+      response.on('end', () => resolve({ bytes: Buffer.concat(chunks), mimeType }));
     });
     request.on('timeout', () => {
       request.destroy(new Error(`Failed to fetch ${url}: the server sent nothing for ${idleMs / 1000} s`));

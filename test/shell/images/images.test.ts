@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -35,6 +36,11 @@ const answers: Record<string, (response: ServerResponse) => void> = {
   '/stuck': (response) => void response.writeHead(200).write('1'),
   '/silent': () => {},
   '/endless': (response) => void response.writeHead(200).write(Buffer.alloc(6000)),
+};
+let refusalEnded: Promise<unknown> | undefined;
+answers['/endless-refusal'] = (response) => {
+  refusalEnded = once(response, 'close');
+  response.writeHead(404).write(Buffer.alloc(6000));
 };
 const server = createServer((request, response) => answers[request.url!]!(response));
 let site: string;
@@ -91,6 +97,9 @@ test('fetches whole resources or fails', async () => {
   for (const [path, idleMs, message] of failures) {
     await assert.rejects(resourceBufferFromUrl(site + path, { maxBytes: 5000, idleMs }), { message }, path);
   }
+  const patient = { maxBytes: 5000, idleMs: 1_000_000 };
+  await assert.rejects(resourceBufferFromUrl(`${site}/endless-refusal`, patient), { message: /404$/ });
+  await refusalEnded;
 });
 
 test('suggests a name for a saved image', () => {
