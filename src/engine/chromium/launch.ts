@@ -5,6 +5,7 @@ import { Host, openingSwitch } from './host.js';
 import type { HostOrder } from './host.page.js';
 import { type HostServer, startHostServer } from './host-server.js';
 import { HostWindow } from './host-window.js';
+import { keepPagesFromMailProgram } from './mail-links.js';
 import { freeProfile } from './profile-holder.js';
 import { Requests } from './requests.js';
 import { HIDDEN_FRAME } from './surface.js';
@@ -47,6 +48,7 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
   const program = findChromium(process.env);
   const [server] = await Promise.all([startHostServer(), freeProfile(options.userData)]);
   try {
+    keepPagesFromMailProgram(options.userData);
     const opening = openingSwitch(options.userData);
     const switches = [opening ?? '--no-startup-window', ...options.switches];
     const chromium = startChromium(program, { ...options, switches, hostPort: server.port });

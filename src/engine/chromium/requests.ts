@@ -3,6 +3,7 @@ import type { LoadOptions, ResourceType } from '../contract.js';
 import { isInnerFile, isStart, toOuter } from './addresses.js';
 import type { Connection } from './connection.js';
 import { serveFile } from './local-files.js';
+import { isForMailProgram } from './mail-links.js';
 import type { Partition } from './partition.js';
 
 export interface RequestingPage {
@@ -172,6 +173,10 @@ export class Requests {
         responseCode: 200,
         responseHeaders: EMPTY_PAGE,
       });
+      return;
+    }
+    if (isForMailProgram(request.url)) {
+      this.#connection.browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
     if (this.#own.has(frameId)) {

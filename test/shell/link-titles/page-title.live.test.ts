@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { TitlePages } from '../../../src/shell/link-titles/page-title.js';
 import { startEngine, type TestEngine } from '../../harness/engine.js';
@@ -8,7 +11,7 @@ import { type Site, startSite } from '../../harness/site.js';
 const HOSTILE = `<!doctype html>
 <link rel="stylesheet" href="/style.css"><link rel="preload" as="font" href="/font.woff2" crossorigin>
 <script src="/script.js"></script><img src="/image.png"><img src="file:///etc/hostname"><audio src="/sound.mp3"></audio>
-<iframe srcdoc="<script>alert('frame')</script>"></iframe>
+<iframe srcdoc="<script>alert('frame')</script>"></iframe><iframe src="mailto:me@a.example"></iframe>
 <script>
   let count = 0;
   const busy = setInterval(() => { document.title = 'Busy ' + ++count; }, 50);
@@ -30,9 +33,14 @@ const HOSTILE = `<!doctype html>
   });
 </script>`;
 
+/** Where the system's opener, which starts the mail program, notes that it was called. */
+const programs = mkdtempSync(join(tmpdir(), 'quor-title-programs-'));
+const opened = join(programs, 'opened');
 let engine: TestEngine;
 let site: Site;
 before(async () => {
+  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o755 });
+  process.env.PATH = `${programs}:${process.env.PATH}`;
   site = await startSite({
     '/hostile': HOSTILE,
     '/data': 'data',
@@ -47,9 +55,10 @@ before(async () => {
 after(async () => {
   await engine?.stop();
   await site?.close();
+  rmSync(programs, { recursive: true });
 });
 
-test('a hostile page gets no window, dialog, permission or download, and only the requests for a title', async () => {
+test('a hostile page gets no window, dialog, permission, download or program, and only the requests for a title', async () => {
   const dialogs: string[] = [];
   engine.test.answerDialogs(({ kind }) => {
     dialogs.push(kind);
@@ -63,6 +72,7 @@ test('a hostile page gets no window, dialog, permission or download, and only th
   assert.deepEqual(requests.sort(), expected);
   assert.deepEqual(engine.BrowserWindow.getAllWindows(), []);
   assert.deepEqual([dialogs, engine.test.records], [[], []]);
+  assert.equal(existsSync(opened), false);
 });
 
 test('a page that moves on by itself has the title of where it ends', async () => {
