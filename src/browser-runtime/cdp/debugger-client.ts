@@ -10,6 +10,9 @@ const DEFAULT_COMMAND_TIMEOUT_MS = 60_000;
 /** Node fires timers with a longer delay at once. */
 const LONGEST_TIMEOUT_MS = 2 ** 31 - 1;
 
+/** Loads and hands out any address, metadata hosts included, without asking the guard of the partition's requests. */
+const UNGUARDED_LOAD = 'Network.loadNetworkResource';
+
 /** What the client uses of a tab's page. */
 export type DebuggedContents = Pick<WebContents, 'isDestroyed' | 'debugger'>;
 
@@ -57,6 +60,9 @@ export class DebuggerClient {
   async sendAny(method: string, params?: object, sessionId?: string, timeoutOverrideMs?: number): Promise<unknown> {
     const channel = this.#attach();
     if (!method || typeof method !== 'string') throw new Error('CDP method is required');
+    if (method === UNGUARDED_LOAD) {
+      throw new BrowserRuntimeError('CDP_RESOURCE_LOAD_BLOCKED', `${method} is not available. Open the URL in a tab.`);
+    }
     const timeoutMs = timeLimit(timeoutOverrideMs) ?? this.commandTimeoutMs;
     // Made before the wait, so that its stack names the caller.
     const timeout = Object.assign(

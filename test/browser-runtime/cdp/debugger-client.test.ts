@@ -141,6 +141,16 @@ test('detaching tells of it when there is a page, also when it fails', async () 
   assert.deepEqual([published.length, channel.listenerCount('detach')], [4, 0]);
 });
 
+test('never loads an address past the guard of the requests', async () => {
+  const { client, channel } = clientOnFakePage();
+  const load = { url: 'http://169.254.169.254/', options: { disableCache: true, includeCredentials: false } };
+  for (const session of [undefined, 'frame']) {
+    const loaded = client.sendAny('Network.loadNetworkResource', load, session);
+    await assert.rejects(loaded, { code: 'CDP_RESOURCE_LOAD_BLOCKED' });
+  }
+  assert.deepEqual(channel.sent, []);
+});
+
 test('refuses to work without a page or a method', async () => {
   const { client, page, published } = clientOnFakePage();
   await assert.rejects(client.sendAny(''), { message: 'CDP method is required' });
