@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, constants, rmSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { Connection } from './connection.js';
@@ -21,7 +21,7 @@ export interface ChromiumOptions {
   /** Where the host page is served. */
   hostPort: number;
   switches: readonly string[];
-  /** Where crash dumps go; none are written without it. */
+  /** Where crash dumps go; without it they last until the next start. */
   crashDumps?: string;
 }
 
@@ -79,8 +79,7 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
   // The window opens before it is to be seen.
   else args.push(`--window-position=${OFF_SCREEN},0`);
   if (process.getuid?.() === 0) args.push('--no-sandbox');
-  const env = { ...process.env };
-  if (options.crashDumps) env.BREAKPAD_DUMP_LOCATION = options.crashDumps;
+  const env = { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumps ?? clearUnwantedDumps(options.userData) };
   const child = spawn(program, args, {
     env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -107,6 +106,17 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
         .at(-1)!
         .replace(/^\[.*?\] |\.$/g, ''),
   };
+}
+
+/** Chromium writes dumps in any case, and by itself to a place outside the profile that nobody clears. */
+function clearUnwantedDumps(userData: string): string {
+  const folder = join(userData, 'Crashpad');
+  try {
+    rmSync(folder, { recursive: true, force: true });
+  } catch {
+    // The next start tries again.
+  }
+  return folder;
 }
 
 /** Waits for the first answers. Nothing is left of a start that fails, and the error says what happened. */

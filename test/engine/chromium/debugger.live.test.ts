@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { BrowserWindow, WebContents } from '../../../src/engine/contract.js';
 import { addView, load, next, startEngine, type TestEngine } from '../../harness/engine.js';
@@ -129,6 +131,8 @@ test('no command waits for a dead page, and those after a reload reach the new o
   const open = send('Runtime.evaluate', { expression: 'new Promise(() => {})', awaitPromise: true });
   const gone = next(page, 'render-process-gone');
   await Promise.all([assert.rejects(send('Page.crash'), /crashed/), assert.rejects(open, /crashed/), gone]);
+  // Nobody asked for the dump, so it must lie where the next start clears it.
+  assert.ok(readdirSync(join(engine.userData, 'Crashpad', 'pending')).length > 0);
   await assert.rejects(evaluate('1'), /crashed/);
   await assert.rejects(page.executeJavaScript('1'), /crashed/);
   page.reload();
