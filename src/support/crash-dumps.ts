@@ -45,6 +45,12 @@ export class CrashDumpFolder {
     });
   }
 
+  /** Where a dump is now: the reporter may have moved it since. One that is gone keeps its old place. */
+  locate(dumpPath: string): string {
+    const moved = this.#reporterFolders().map((folder) => join(folder, basename(dumpPath)));
+    return [dumpPath, ...moved].find((path) => inspect(path)?.isFile()) ?? dumpPath;
+  }
+
   /** Deletes a dump wherever the reporter has moved it, with the reporter's notes. One that is gone counts as deleted. */
   remove(dumpPath: string): void {
     const path = this.resolveInside(dumpPath);

@@ -107,7 +107,9 @@ export class SupportDiagnosticsStore {
 
   /** Everything about one diagnostic, for the shell's own consent and delivery code only. */
   getPrivate(id: string): DiagnosticRecord | null {
-    return this.#state.read().find((record) => record.id === id) ?? null;
+    const record = this.#state.read().find((candidate) => candidate.id === id);
+    if (record?.dumpPath) record.dumpPath = this.#dumps.locate(record.dumpPath);
+    return record ?? null;
   }
 
   setConsent(id: string, accepted: boolean, options: { cleanupPending?: boolean } = {}) {

@@ -50,6 +50,14 @@ export const members = {
     const targets = { app: () => engine.app, powerMonitor: () => engine.powerMonitor, window: mainWindow };
     platform.raise(target === 'page' ? mainWindow().webContents : targets[target](), event, ...args);
   },
+  /** Resolves once the page's process is gone; its crash dump is written by then. */
+  crashPage: () =>
+    new Promise<void>((resolve) => {
+      const page = mainWindow().webContents;
+      page.once('render-process-gone', () => resolve());
+      page.debugger.attach();
+      page.debugger.sendCommand('Page.crash').catch(() => page.debugger.detach());
+    }),
   clipboard: () => engine.clipboard.readText(),
   processIds: () => platform.processIds(),
   quit: () => engine.app.quit(),

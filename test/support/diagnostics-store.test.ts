@@ -100,6 +100,7 @@ test('every end of a diagnostic deletes its dump and its stacks from both files'
     mkdirSync(join(dumpPath, '..', '..', 'completed'));
     const moved = join(dumpPath, '..', '..', 'completed', 'one.dmp');
     renameSync(dumpPath, moved);
+    assert.equal(store.getPrivate(id)?.dumpPath, moved);
     assert.equal(end(store, id)?.consent, consent);
     assert.deepEqual([existsSync(moved), existsSync(notes)], [false, false]);
     for (const text of read()) assert.doesNotMatch(text, /secret frame|dumpPath|one\.dmp/);

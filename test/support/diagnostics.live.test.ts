@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { createSupportDiagnosticsStore } from '../../src/support/index.js';
+import { startShell } from '../harness/shell.js';
 
 const root = mkdtempSync(join(tmpdir(), 'quor-diagnostics-live-'));
 after(() => rmSync(root, { recursive: true }));
@@ -70,6 +71,29 @@ test('opening the diagnostics imports what an earlier crash left, and keeps no p
   const [record, ...others] = createSupportDiagnosticsStore({ rootDir }).listPending();
   assert.deepEqual([record?.kind, record?.hasDump, record?.details.appVersion], ['NATIVE_CRASH', true, '1.2.3']);
   assert.equal(others.length, 0);
+});
+
+test("a crash of the shell's page leaves one diagnostic, which takes Chromium's dump", async () => {
+  const home = join(root, 'home');
+  const shell = await startShell({ home });
+  await shell.platform.ask('crashPage');
+  assert.equal(await shell.stop(), 0);
+  const rootDir = join(home, 'support', 'diagnostics');
+  const crashDumps = join(rootDir, 'crash-dumps');
+  const store = createSupportDiagnosticsStore({ rootDir });
+  const imported = store.importCrashDumps(crashDumps);
+  assert.deepEqual(
+    imported.map(({ kind, hasDump }) => [kind, hasDump]),
+    [['RENDERER_CRASH', true]],
+  );
+  assert.deepEqual(store.list(), imported);
+  assert.deepEqual(store.importCrashDumps(crashDumps), []);
+  store.setConsent(imported[0]!.id, false);
+  const left = readdirSync(crashDumps, { recursive: true, encoding: 'utf8' });
+  assert.deepEqual(
+    left.filter((name) => /\.(?:dmp|meta)$/.test(name)),
+    [],
+  );
 });
 
 test('a process killed while it writes loses nothing that was recorded', async () => {
