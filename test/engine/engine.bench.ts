@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { findChromium, startChromium } from '../../src/engine/chromium/browser-process.js';
 import type { Connection, Session } from '../../src/engine/chromium/connection.js';
-import { Host } from '../../src/engine/chromium/host.js';
+import { Host, openingSwitch } from '../../src/engine/chromium/host.js';
 import { startHostServer } from '../../src/engine/chromium/host-server.js';
 import { callText } from '../../src/engine/chromium/page-script.js';
 import type { WebContents } from '../../src/engine/contract.js';
@@ -47,15 +47,22 @@ async function startUp(where: string, display: string | undefined, report: (line
   writeFileSync(join(folder, 'index.html'), PAGE);
   const shells: number[] = [];
   const bare: number[] = [];
+  const frames: number[] = [];
   // The first start of each makes its profile and does not count.
   for (let run = 0; run <= RUNS; run++) {
     shells.push(await shellStart(folder, display));
     bare.push(await bareStart(folder, display));
+    frames.push(await frameStart(folder, display));
   }
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-  const [ours, theirs] = [median(shells.slice(1)), median(bare.slice(1))];
+  const [ours, plain, framed] = [shells, bare, frames].map((times) => median(times.slice(1))) as [
+    number,
+    number,
+    number,
+  ];
   report(
-    `start to first paint ${where}: shell ${ours.toFixed(0)} ms, bare Chromium ${theirs.toFixed(0)} ms, ratio ${(ours / theirs).toFixed(2)} (at most 1.4)`,
+    `start to first paint ${where}: shell ${ours.toFixed(0)} ms, bare Chromium ${plain.toFixed(0)} ms, ratio ${(ours / plain).toFixed(2)} (at most 1.4); ` +
+      `Chromium with the page in a frame, as views need it, ${framed.toFixed(0)} ms, ratio ${(ours / framed).toFixed(2)}`,
   );
 }
 
@@ -107,7 +114,7 @@ async function bareStart(folder: string, display: string | undefined): Promise<n
     hostPort: 9,
     switches: [`--app=${pathToFileURL(join(folder, 'index.html')).href}`],
   });
-  const page = await firstPage(connection);
+  const page = await targetSession(connection, ({ type, url }) => type === 'page' && url.startsWith('file:'));
   const paint = () =>
     page.send('Runtime.evaluate', { expression: FIRST_PAINT, awaitPromise: true, returnByValue: true });
   // The first try can meet the document that the page is just leaving.
@@ -117,20 +124,46 @@ async function bareStart(folder: string, display: string | undefined): Promise<n
   return result.value - started;
 }
 
-async function firstPage(connection: Connection): Promise<Session> {
-  const found = new Promise<string>((resolve) => {
-    const look = ({ targetInfo }: { targetInfo: { type: string; url: string; targetId: string } }) => {
-      if (targetInfo.type === 'page' && targetInfo.url.startsWith('file:')) resolve(targetInfo.targetId);
-    };
-    connection.browser.on('Target.targetCreated', look);
-    connection.browser.on('Target.targetInfoChanged', look);
+/** What a page costs that can have views above it, without any shell. */
+async function frameStart(folder: string, display: string | undefined): Promise<number> {
+  const site = await startSite({ '/': PAGE });
+  const server = await startHostServer();
+  const userData = join(folder, 'frame');
+  const opening = openingSwitch(userData);
+  const started = now();
+  const { connection, ended } = startChromium(findChromium(process.env), {
+    userData,
+    headless: !display,
+    hostPort: server.port,
+    switches: [opening ?? '--no-startup-window'],
   });
-  connection.browser.post('Target.setDiscoverTargets', { discover: true });
-  const { sessionId } = await connection.browser.send('Target.attachToTarget', {
-    targetId: await found,
-    flatten: true,
-  });
-  return connection.session(sessionId);
+  const style = { left: '0', top: '0', width: '100%', height: '100%' };
+  const frame = { order: 'create', view: 1, partition: 'persist:bare', style, start: site.url('/') } as const;
+  await Host.open(connection, opening !== null, [frame]);
+  const page = await targetSession(connection, ({ type, url }) => type === 'webview' && url === frame.start);
+  const paint = () =>
+    page.send('Runtime.evaluate', { expression: FIRST_PAINT, awaitPromise: true, returnByValue: true });
+  const { result } = await paint().catch(paint);
+  connection.browser.post('Browser.close');
+  await ended;
+  server.close();
+  await site.close();
+  return result.value - started;
+}
+
+/** A session on the first target that is wanted. */
+async function targetSession(
+  connection: Connection,
+  isWanted: (target: { type: string; url: string }) => boolean,
+): Promise<Session> {
+  const { browser } = connection;
+  for (;;) {
+    const { targetInfos } = await browser.send('Target.getTargets', { filter: [{}] });
+    const target = targetInfos.find(isWanted);
+    if (!target) continue;
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: target.targetId, flatten: true });
+    return connection.session(sessionId);
+  }
 }
 
 /** A plain frame in a host page of its own Chromium, where nobody follows what it does. */
@@ -154,13 +187,7 @@ async function openBare(url: string) {
     /** How long one evaluation takes, there and back. */
     evaluation: async () => {
       await evaluate(host.session, callText(openFrame, url, false));
-      const { targetInfos } = await chromium.connection.browser.send('Target.getTargets', { filter: [{}] });
-      const targetId = targetInfos.find(({ type }) => type === 'webview')!.targetId;
-      const { sessionId } = await chromium.connection.browser.send('Target.attachToTarget', {
-        targetId,
-        flatten: true,
-      });
-      const session = chromium.connection.session(sessionId);
+      const session = await targetSession(chromium.connection, ({ type }) => type === 'webview');
       return async () => {
         const started = performance.now();
         for (let turn = 0; turn < MESSAGES; turn++) await session.send('Runtime.evaluate', { expression: '1' });
