@@ -2,7 +2,6 @@ import { stat } from 'node:fs/promises';
 import { basename, join, resolve, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { FilePreviewTarget, PreviewTarget, UrlPreviewTarget } from '../../bridge/index.js';
-import { directoryExists, fileExists } from '../../support/index.js';
 import { isHtml, mimeTypeForPath, previewLanguageForPath } from './file-types.js';
 import { fileLooksBinary, TEXT_PREVIEW_MAX_BYTES } from './read-file.js';
 
@@ -45,11 +44,15 @@ async function previewFileTarget(
 ): Promise<FilePreviewTarget | null> {
   const base = baseDir ? resolve(expandUserPath(baseDir, homeFolder)) : workingFolder();
   const named = source.startsWith('file:') ? fileURLToPath(source) : resolve(base, expandUserPath(source, homeFolder));
-  const path = directoryExists(named) ? join(named, 'index.html') : named;
-  if (!fileExists(path)) return null;
+  // Not synchronous: a name may lead to another computer, which can take long to answer or never does.
+  const path = (await stat(named)).isDirectory() ? join(named, 'index.html') : named;
+  const found = await stat(path);
+  if (!found.isFile()) return null;
+  const byteSize = found.size;
   const mimeType = mimeTypeForPath(path);
   const isImage = mimeType.startsWith('image/');
-  const { binary, byteSize } = await previewFileMetadata(path, isImage);
+  // An unreadable file still previews; opening it will tell why it can't be shown.
+  const binary = !isImage && (await fileLooksBinary(path).catch(() => false));
   return {
     binary,
     byteSize,
@@ -63,17 +66,6 @@ async function previewFileTarget(
     source,
     url: pathToFileURL(path).href,
   };
-}
-
-async function previewFileMetadata(path: string, isImage: boolean): Promise<{ binary: boolean; byteSize: number }> {
-  let byteSize = 0;
-  try {
-    byteSize = (await stat(path)).size;
-    return { binary: !isImage && (await fileLooksBinary(path)), byteSize };
-  } catch {
-    // An unreadable file still previews; opening it will tell why it can't be shown.
-    return { binary: false, byteSize };
-  }
 }
 
 function expandUserPath(path: string, homeFolder: string): string {
