@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { EngineStartError } from './browser-process.js';
 
 /** There is no such host: whatever asks for it is refused. */
 const MAIL_SITE = 'https://mailto.invalid/';
@@ -15,9 +16,13 @@ export function keepPagesFromMailProgram(userData: string): void {
   const preferences = readPreferences(file);
   if (preferences.custom_handlers?.registered_protocol_handlers?.some(({ url }) => url === HANDLER.url)) return;
   preferences.custom_handlers = { enabled: true, registered_protocol_handlers: [HANDLER] };
-  mkdirSync(join(userData, 'Default'), { recursive: true, mode: 0o700 });
-  writeFileSync(`${file}.tmp`, JSON.stringify(preferences), { mode: 0o600 });
-  renameSync(`${file}.tmp`, file);
+  try {
+    mkdirSync(join(userData, 'Default'), { recursive: true, mode: 0o700 });
+    writeFileSync(`${file}.tmp`, JSON.stringify(preferences), { mode: 0o600 });
+    renameSync(`${file}.tmp`, file);
+  } catch (error) {
+    throw new EngineStartError(`Chromium's profile can't be written: ${(error as Error).message}.`);
+  }
 }
 
 export function isForMailProgram(url: string): boolean {
