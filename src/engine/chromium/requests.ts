@@ -97,7 +97,7 @@ export class Requests {
   }
 
   addFrame(frameId: string, page: RequestingPage, url = ''): void {
-    this.#frames.set(frameId, { page, url });
+    this.#frames.set(frameId, { page, url: url || (this.#frames.get(frameId)?.url ?? '') });
     this.#opening.delete(frameId);
     this.#known(frameId);
   }
@@ -205,8 +205,11 @@ export class Requests {
   #decide(event: Protocol.Fetch.RequestPausedEvent): void {
     const { requestId, request, frameId, resourceType } = event;
     const url = request.url + (request.urlFragment ?? '');
-    const page = this.#frames.get(frameId)?.page;
+    const frame = this.#frames.get(frameId);
+    const page = frame?.page;
     const isMainFrame = page?.targetId === frameId && resourceType === 'Document';
+    // Its document can ask for more before it is announced.
+    if (frame && !isMainFrame && resourceType === 'Document') frame.url = url;
     const fail = (errorReason: Protocol.Network.ErrorReason) =>
       this.#connection.browser.post('Fetch.failRequest', { requestId, errorReason });
     if (this.#refused.has(frameId) || (isMainFrame && page.takeRefused(url))) {
@@ -276,7 +279,8 @@ export class Requests {
   #mayReadFile({ request, frameId, resourceType }: Protocol.Fetch.RequestPausedEvent): boolean {
     const page = this.#frames.get(frameId)?.page;
     if (page?.targetId === frameId && page.shownFiles.has(request.url) && page.isRevisiting(request.url)) return true;
-    const document = page && this.#frames.get(page.targetId)?.url;
+    // Who puts a document into a frame is not known; what others get into theirs they can't read.
+    const document = this.#frames.get(resourceType === 'Document' && page ? page.targetId : frameId)?.url;
     // No page can choose its own referrer.
     const isFromFile = isInnerFile(document ?? '') || isInnerFile(request.headers.Referer ?? '');
     return isFromFile && ((resourceType !== 'XHR' && resourceType !== 'Fetch') || page?.isTrusted === true);
@@ -285,13 +289,15 @@ export class Requests {
   #answerFile({ requestId, request, frameId, resourceType: type }: Protocol.Fetch.RequestPausedEvent): void {
     const { browser } = this.#connection;
     const page = this.#frames.get(frameId)?.page;
+    // A local page in a frame there would otherwise have all the rights of the shell's page.
+    const isShellsOwn = page?.isTrusted && page.targetId === frameId;
     if (type === 'Document' && page?.targetId === frameId) {
       page.shownFiles.add(request.url);
       this.#opening.add(frameId);
     }
     serveFile(toOuter(request.url), request.headers).then(
       (answer) => {
-        if (!page?.isTrusted) {
+        if (!isShellsOwn) {
           if (type === 'Document') answer.responseHeaders.push(OWN_ORIGIN);
           if (type === 'Font' || type === 'Script') answer.responseHeaders.push(FOR_OWN_ORIGIN);
         }

@@ -27,6 +27,12 @@ before(async () => {
       new Worker('/worker.js').onmessage = done('worker');
       new SharedWorker('/shared.js').port.onmessage = done('shared');
     </script>`,
+    '/nosy': ({ url }, response) => {
+      const file = decodeURIComponent(url!.replace(/^.*\?/, ''));
+      response
+        .writeHead(200, { 'Content-Type': 'text/html' })
+        .end(`<script src="${file}"></script><script>parent.postMessage('site ' + typeof SECRET, '*')</script>`);
+    },
     '/worker.js': script(`fetch('/blocked-worker').catch(() => postMessage(0))`),
     '/shared.js': script(
       `onconnect = ({ ports: [port] }) => fetch('/blocked-shared').catch(() => port.postMessage(0))`,
@@ -134,6 +140,36 @@ test('a local file opens under its own address and reads no other file', async (
     assert.deepEqual(await moved(() => history.goBack()), ['page.html', true]);
     assert.deepEqual(await moved(() => page.reload()), ['page.html', true]);
   } finally {
+    rmSync(folder, { recursive: true });
+  }
+});
+
+test("what the shell's page shows in a frame gets neither its rights nor the user's files", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-framed-'));
+  const secret = encodeURIComponent(`http://files.localhost${join(folder, '.env')}`);
+  const files = {
+    '.env': 'SECRET=1',
+    'preload.cjs': '',
+    'local.html': `<script src=".env"></script><script>
+      let reached = 'nothing';
+      try { reached = parent.own; } catch {}
+      parent.postMessage('file ' + typeof SECRET + ' ' + reached, '*');
+    </script>`,
+    'page.html': `<script>own = 'rights'; heard = []; onmessage = ({ data }) => heard.push(data)</script>
+      <iframe src="local.html"></iframe><iframe src="${site.url(`/nosy?${secret}`)}"></iframe>`,
+  };
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
+  const webPreferences = { preload: join(folder, 'preload.cjs') };
+  const shells = new engine.BrowserWindow({ show: false, width: 400, height: 300, webPreferences });
+  try {
+    await load(shells.webContents, pathToFileURL(join(folder, 'page.html')).href);
+    const heard = await shells.webContents.executeJavaScript(`new Promise((resolve) => {
+      const look = () => (heard.length === 2 ? resolve(heard.sort()) : setTimeout(look, 5));
+      look();
+    })`);
+    assert.deepEqual(heard, ['file number nothing', 'site undefined']);
+  } finally {
+    shells.destroy();
     rmSync(folder, { recursive: true });
   }
 });
