@@ -10,7 +10,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { mkdir, open } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 export interface RotationOptions {
@@ -40,9 +40,7 @@ export async function appendRotatingFile(
   chunk: string | Uint8Array,
   options: RotationOptions = {},
 ): Promise<void> {
-  const { data, maxBytes, backups } = plan(chunk, options);
-  await mkdir(dirname(filePath), { recursive: true, mode: FOLDER_MODE });
-  makeRoom(filePath, data.length, maxBytes, backups);
+  const data = prepare(filePath, chunk, options);
   const file = await open(filePath, APPEND, FILE_MODE);
   try {
     const stats = await file.stat();
@@ -64,9 +62,7 @@ export function appendRotatingFileSync(
   chunk: string | Uint8Array,
   options: RotationOptions = {},
 ): void {
-  const { data, maxBytes, backups } = plan(chunk, options);
-  mkdirSync(dirname(filePath), { recursive: true, mode: FOLDER_MODE });
-  makeRoom(filePath, data.length, maxBytes, backups);
+  const data = prepare(filePath, chunk, options);
   const file = openSync(filePath, APPEND, FILE_MODE);
   try {
     assertRegularFile(fstatSync(file));
@@ -81,17 +77,21 @@ export function appendRotatingFileSync(
   }
 }
 
-function plan(chunk: string | Uint8Array, options: RotationOptions) {
+/**
+ * Makes the folder and the room for the data, and answers what of it fits. In one go, also for an asynchronous append: a
+ * synchronous one that came between would see its text rotated away, and the oldest copy lost.
+ */
+function prepare(filePath: string, chunk: string | Uint8Array, options: RotationOptions): Uint8Array {
   const maxBytes = Math.max(1, Math.floor(Number(options.maxBytes) || DEFAULT_MAX_BYTES));
   const backups = Math.max(0, Math.floor(Number(options.backups) || 0));
   const bytes = typeof chunk === 'string' ? Buffer.from(chunk) : chunk;
-  return { data: bytes.length > maxBytes ? bytes.subarray(-maxBytes) : bytes, maxBytes, backups };
+  const data = bytes.length > maxBytes ? bytes.subarray(-maxBytes) : bytes;
+  mkdirSync(dirname(filePath), { recursive: true, mode: FOLDER_MODE });
+  makeRoom(filePath, data.length, maxBytes, backups);
+  return data;
 }
 
-/**
- * Rotates when the data would overflow the live file. In one go, because a synchronous append that came between two
- * renames would see its fresh file rotated away, and an older one lost.
- */
+/** Rotates when the data would overflow the live file. */
 function makeRoom(filePath: string, length: number, maxBytes: number, backups: number): void {
   const live = lstatSync(filePath, { throwIfNoEntry: false });
   if (!live) return;

@@ -60,6 +60,9 @@ test('the last flush writes all that was logged before, in order, whatever is un
     [...read(log).matchAll(/^\[quor\] (\S+)(?: x){9999}$/gm)].map(([, number]) => number);
   for (let turns = 0; turns < 12; turns++) {
     const log = newLog();
+    // All of it just fits into the file, so nothing may be rotated away.
+    mkdirSync(dirname(log.path), { recursive: true });
+    writeFileSync(log.path, `${'.'.repeat(4_400_000)}\n`);
     const expected = Array.from({ length: 41 }, (_, index) => `${index}`);
     for (const number of expected.slice(0, 40)) log.rememberLog(number + ' x'.repeat(9999));
     for (let turn = 0; turn < turns; turn++) await nextTurn();
