@@ -32,8 +32,10 @@ export class Frames {
   /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
   enter(session: Session): Promise<unknown> {
     const { connection, requests, page, hear, install } = this.#options;
-    session.on('Page.frameAttached', ({ frameId }) => requests.addFrame(frameId, page));
-    session.on('Page.frameNavigated', ({ frame }) => requests.addFrame(frame.id, page, frame.url));
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) =>
+      requests.addFrame(frameId, page, '', parentFrameId),
+    );
+    session.on('Page.frameNavigated', ({ frame }) => requests.addFrame(frame.id, page, frame.url, frame.parentId));
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') requests.removeFrame(frameId);
     });
@@ -81,7 +83,7 @@ export class Frames {
 
   #addPresent(session: Session): void {
     const add = ({ frame, childFrames = [] }: Protocol.Page.FrameTree) => {
-      this.#options.requests.addFrame(frame.id, this.#options.page, frame.url);
+      this.#options.requests.addFrame(frame.id, this.#options.page, frame.url, frame.parentId);
       for (const child of childFrames) add(child);
     };
     session.send('Page.getFrameTree').then(

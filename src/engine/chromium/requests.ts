@@ -23,6 +23,13 @@ export interface RequestingPage {
   takeLoad(url: string): LoadOptions | undefined;
 }
 
+interface Frame {
+  page: RequestingPage;
+  url: string;
+  /** None for a page's main frame. */
+  parentId: string | undefined;
+}
+
 const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
   Stylesheet: 'stylesheet',
   Script: 'script',
@@ -55,7 +62,7 @@ const MAX_GONE_FRAMES = 256;
 /** Every request of every view passes here before a byte of it leaves. */
 export class Requests {
   readonly #connection: Connection;
-  readonly #frames = new Map<string, { page: RequestingPage; url: string }>();
+  readonly #frames = new Map<string, Frame>();
   readonly #gone = new Map<string, Partition>();
   /** Workers that several pages may share and that can outlive them, with the partitions that they may belong to. */
   readonly #workers = new Map<string, Partition[]>();
@@ -96,8 +103,9 @@ export class Requests {
     this.start().catch(() => {});
   }
 
-  addFrame(frameId: string, page: RequestingPage, url = ''): void {
-    this.#frames.set(frameId, { page, url: url || (this.#frames.get(frameId)?.url ?? '') });
+  addFrame(frameId: string, page: RequestingPage, url = '', parentId?: string): void {
+    const known = this.#frames.get(frameId);
+    this.#frames.set(frameId, { page, url: url || (known?.url ?? ''), parentId: parentId ?? known?.parentId });
     this.#opening.delete(frameId);
     this.#known(frameId);
   }
@@ -279,11 +287,20 @@ export class Requests {
   #mayReadFile({ request, frameId, resourceType }: Protocol.Fetch.RequestPausedEvent): boolean {
     const page = this.#frames.get(frameId)?.page;
     if (page?.targetId === frameId && page.shownFiles.has(request.url) && page.isRevisiting(request.url)) return true;
-    // Who puts a document into a frame is not known; what others get into theirs they can't read.
-    const document = this.#frames.get(resourceType === 'Document' && page ? page.targetId : frameId)?.url;
+    const document = this.#sourceOf(frameId, resourceType === 'Document');
     // No page can choose its own referrer.
-    const isFromFile = isInnerFile(document ?? '') || isInnerFile(request.headers.Referer ?? '');
+    const isFromFile = isInnerFile(document) || isInnerFile(request.headers.Referer ?? '');
     return isFromFile && ((resourceType !== 'XHR' && resourceType !== 'Fetch') || page?.isTrusted === true);
+  }
+
+  /** The document that a frame's request comes from. A frame's own document is the doing of the one around it. */
+  #sourceOf(frameId: string, isDocument: boolean): string {
+    const parentOf = (frame?: Frame) => (frame?.parentId ? this.#frames.get(frame.parentId) : undefined);
+    let frame = this.#frames.get(frameId);
+    if (isDocument) frame = parentOf(frame) ?? frame;
+    // Documents without an address belong to the one around them as well.
+    while (frame && /^(?:about:|$)/.test(frame.url)) frame = parentOf(frame);
+    return frame?.url.replace(/^blob:/, '') ?? '';
   }
 
   #answerFile({ requestId, request, frameId, resourceType: type }: Protocol.Fetch.RequestPausedEvent): void {

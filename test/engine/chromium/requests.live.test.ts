@@ -29,9 +29,11 @@ before(async () => {
     </script>`,
     '/nosy': ({ url }, response) => {
       const file = decodeURIComponent(url!.replace(/^.*\?/, ''));
+      const look = (who: string) =>
+        `<script src='${file}'></script><script>top.postMessage('${who} ' + typeof SECRET, '*')</script>`;
       response
         .writeHead(200, { 'Content-Type': 'text/html' })
-        .end(`<script src="${file}"></script><script>parent.postMessage('site ' + typeof SECRET, '*')</script>`);
+        .end(`${look('site')}<iframe srcdoc="${look('text of the site')}"></iframe>`);
     },
     '/worker.js': script(`fetch('/blocked-worker').catch(() => postMessage(0))`),
     '/shared.js': script(
@@ -156,7 +158,10 @@ test("what the shell's page shows in a frame gets neither its rights nor the use
       parent.postMessage('file ' + typeof SECRET + ' ' + reached, '*');
     </script>`,
     'page.html': `<script>own = 'rights'; heard = []; onmessage = ({ data }) => heard.push(data)</script>
-      <iframe src="local.html"></iframe><iframe src="${site.url(`/nosy?${secret}`)}"></iframe>`,
+      <iframe src="local.html"></iframe><iframe src="${site.url(`/nosy?${secret}`)}"></iframe>
+      <iframe sandbox="allow-scripts" srcdoc="<script src='.env'></script><script>
+        parent.postMessage('own text ' + typeof SECRET, '*');
+      </script>"></iframe>`,
   };
   for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
   const webPreferences = { preload: join(folder, 'preload.cjs') };
@@ -164,10 +169,10 @@ test("what the shell's page shows in a frame gets neither its rights nor the use
   try {
     await load(shells.webContents, pathToFileURL(join(folder, 'page.html')).href);
     const heard = await shells.webContents.executeJavaScript(`new Promise((resolve) => {
-      const look = () => (heard.length === 2 ? resolve(heard.sort()) : setTimeout(look, 5));
+      const look = () => (heard.length === 4 ? resolve(heard.sort()) : setTimeout(look, 5));
       look();
     })`);
-    assert.deepEqual(heard, ['file number nothing', 'site undefined']);
+    assert.deepEqual(heard, ['file number nothing', 'own text number', 'site undefined', 'text of the site undefined']);
   } finally {
     shells.destroy();
     rmSync(folder, { recursive: true });
