@@ -64,6 +64,8 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     '--remote-debugging-pipe',
     '--no-first-run',
     '--no-default-browser-check',
+    // Else a bar above the page warns of the switches below whenever the window opens together with Chromium.
+    '--test-type',
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',

@@ -28,6 +28,7 @@ export type HostReport =
 interface ControlledFrame extends HTMLElement {
   partition: string;
   src: string;
+  readonly contextMenus: EventTarget;
   clearData(options: object, types: object): Promise<void>;
 }
 
@@ -66,6 +67,8 @@ export function hostPage(binding: string, name: string, first: HostOrder[]) {
       };
       tell({ report: 'loadabort', view, url, isTopLevel, code, reason });
     });
+    // Chromium would open a menu of its own beside the shell's.
+    frame.contextMenus.addEventListener('show', (event) => event.preventDefault());
     frame.addEventListener('permissionrequest', (event) => {
       const { permission, request } = event as Event & {
         permission: string;

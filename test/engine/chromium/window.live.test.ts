@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { BrowserWindow, Rectangle } from '../../../src/engine/contract.js';
 import { missing, startDisplay, type VirtualDisplay } from '../../harness/display.js';
-import { addView, load, startEngine, type TestEngine } from '../../harness/engine.js';
+import { addView, load, next, startEngine, type TestEngine } from '../../harness/engine.js';
 
 const PAGE = 'data:text/html,<title>Window</title><body style="background:teal">';
 
@@ -133,3 +136,33 @@ for (const windowManager of [false, true]) {
     });
   });
 }
+
+const skip = missing('Xvfb', 'openbox', 'xdotool');
+test('Chromium adds neither a bar nor a menu of its own, also in a profile that it knows', { skip }, async (t) => {
+  const display = await startDisplay({ windowManager: true });
+  const userData = mkdtempSync(join(tmpdir(), 'quor-engine-'));
+  let engine: TestEngine | null = null;
+  t.after(async () => {
+    await engine?.stop();
+    await display.stop();
+    rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+  });
+  for (const start of ['first', 'second']) {
+    engine = await startEngine({ display: display.name, userData });
+    const window = new engine.BrowserWindow({ show: false, x: 100, y: 80, width: 800, height: 600 });
+    const page = window.webContents;
+    await load(page, 'data:text/html,<script>onkeydown = ({ key }) => { document.title = key; }</script>');
+    window.show();
+    const asked = next(page, 'context-menu');
+    // A click goes astray until the window has come to its place.
+    const clicks = setInterval(() => execFileSync('xdotool', ['mousemove', '500', '400', 'click', '3']), 300);
+    await asked;
+    clearInterval(clicks);
+    assert.equal(await page.executeJavaScript('outerHeight - innerHeight < 40'), true, `${start} start`);
+    const named = Promise.race([next(page, 'page-title-updated'), new Promise((done) => setTimeout(done, 3000))]);
+    execFileSync('xdotool', ['key', 'a']);
+    assert.deepEqual(await named, ['a'], 'a menu of its own takes the key');
+    await engine.stop();
+    engine = null;
+  }
+});
