@@ -25,7 +25,8 @@ export function installContextMenu(
     addToDictionary: (word) => page.session.addWordToSpellCheckerDictionary?.(word),
   };
   page.on('context-menu', (_event, facts) => {
-    Menu.buildFromTemplate(contextMenuItems(facts, actions)).popup({ window, x: facts.x, y: facts.y });
+    // At the pointer by itself; the page's own coordinates are off once it is zoomed.
+    Menu.buildFromTemplate(contextMenuItems(facts, actions)).popup({ window });
   });
 }
 

@@ -222,6 +222,16 @@ test('Links leave for the system, and menu, clipboard and keys work on the real 
   await asked;
   engine.test.menu?.click('Copy Link');
   assert.equal(engine.clipboard.readText(), 'https://example.com/');
+
+  page.setZoomFactor(2);
+  await until('devicePixelRatio === 2');
+  const askedAgain = next(page, 'context-menu');
+  await engine.test.clickAt(window, 400, 95, { button: 'right' });
+  await askedAgain;
+  calls.length = 0;
+  // The menu's first item, where the page itself has nothing to click.
+  while (!calls.length) await engine.test.clickAt(window, 420, 112);
+  assert.deepEqual(calls, ['open https://example.com/']);
   await close();
 
   const again = await openWindow();
