@@ -114,6 +114,11 @@ function filePreview() {
   let target = null;
   let watch = null;
 
+  const render = async (shown) => {
+    const content = await contentOf(shown);
+    // A large file can come after the one that was chosen next.
+    if (target === shown) body.replaceChildren(content);
+  };
   const preview = {
     element: panel,
     onChange: () => {},
@@ -122,17 +127,19 @@ function filePreview() {
     },
     async show(path, folder) {
       const next = await desktop.normalizePreviewTarget(path, folder);
+      preview.close();
       if (!next) {
         announce(`${path} has no preview.`);
         return;
       }
-      preview.close();
       target = next;
       title.textContent = next.label;
       panel.hidden = false;
       preview.onChange();
-      await render(body, next);
-      watch = await desktop.watchPreviewFile(next.url).catch(() => null);
+      await render(next);
+      const started = await desktop.watchPreviewFile(next.url).catch(() => null);
+      if (target === next) watch = started;
+      else if (started) desktop.stopPreviewFileWatch(started.id);
     },
     close() {
       if (watch) desktop.stopPreviewFileWatch(watch.id);
@@ -153,26 +160,22 @@ function filePreview() {
     body,
   );
   desktop.onPreviewFileChanged(({ id }) => {
-    if (id === watch?.id) render(body, target);
+    if (id === watch?.id) render(target);
   });
   desktop.onClosePreviewRequested(() => preview.close());
   return preview;
 }
 
-async function render(body, { path, previewKind, mimeType, byteSize }) {
+async function contentOf({ path, previewKind, mimeType, byteSize }) {
   try {
-    if (previewKind === 'image') {
-      // The moment in the address makes a changed image load again.
-      const src = `quor-media://file/${encodeURIComponent(path)}?${Date.now()}`;
-      body.replaceChildren(element('img', { src, alt: '' }));
-    } else if (previewKind === 'binary') {
-      body.replaceChildren(element('p', { textContent: `${mimeType}, ${byteSize.toLocaleString()} bytes` }));
-    } else {
-      const { text, truncated } = await desktop.readFileText(path);
-      body.replaceChildren(element('pre', { textContent: truncated ? `${text}\n…` : text, tabIndex: 0 }));
+    if (previewKind === 'image') return element('img', { src: await desktop.readFileDataUrl(path), alt: '' });
+    if (previewKind === 'binary') {
+      return element('p', { textContent: `${mimeType}, ${byteSize.toLocaleString()} bytes` });
     }
+    const { text, truncated } = await desktop.readFileText(path);
+    return element('pre', { textContent: truncated ? `${text}\n…` : text, tabIndex: 0 });
   } catch (error) {
-    body.replaceChildren(element('p', { className: 'failed', textContent: error.message }));
+    return element('p', { className: 'failed', textContent: error.message });
   }
 }
 

@@ -23,6 +23,7 @@ const views = {
   Desktop: consoleView(),
 };
 let shown = null;
+let windowState = { isFullscreen: false, nativeOverlayWidth: 0 };
 
 function show(name) {
   if (shown !== name) views[shown]?.onHide?.();
@@ -57,9 +58,13 @@ function showStatus() {
   status.querySelector('.text').textContent = words[connection.state];
 }
 
-function fitTitleBar({ isFullscreen, nativeOverlayWidth }) {
+async function fitTitleBar() {
+  const { level } = await desktop.zoom.get();
+  const { isFullscreen, nativeOverlayWidth } = windowState;
   // Without a width for buttons of ours the system draws its own, at the left.
   document.body.classList.toggle('system-buttons', !nativeOverlayWidth && !isFullscreen);
+  // Some windows keep a title bar of their own. The page's pixels grow with the zoom, the window's don't.
+  document.body.classList.toggle('system-title', outerHeight - innerHeight * 1.2 ** level > 8);
   find('#window-buttons').hidden = !nativeOverlayWidth;
   find('#window-buttons').style.width = `${nativeOverlayWidth}px`;
 }
@@ -90,7 +95,11 @@ function start() {
   find('#enter').addEventListener('click', () => showProfile('workspace'));
   desktop.onOpenSettingsRequested(() => show('Settings'));
   desktop.onOpenUpdatesRequested(() => show('Settings'));
-  desktop.onWindowStateChanged(fitTitleBar);
+  desktop.onWindowStateChanged((state) => {
+    windowState = state;
+    fitTitleBar();
+  });
+  addEventListener('resize', fitTitleBar);
   desktop.setTitleBarTheme({ background: '#e8edf8', foreground: '#232a3b' });
   connection.addEventListener('change', showStatus);
   // What the desktop refuses is for the user to know, wherever it was asked.

@@ -22,13 +22,13 @@ export function terminalView() {
   let endings = [];
   let drawn = { lines: [], history: 0 };
   let isDue = false;
+  let isAtEnd = true;
 
   const send = (text) => {
     if (id) desktop.terminal.write(id, text);
   };
   const draw = () => {
     isDue = false;
-    const isAtEnd = view.scrollHeight - view.scrollTop - view.clientHeight < 40;
     const fresh = Math.min(screen.historyCount - drawn.history, screen.history.length);
     if (fresh > 0) past.append(...screen.history.slice(-fresh).map((line) => lineElement(line)));
     while (past.childElementCount > screen.history.length) past.firstChild.remove();
@@ -63,13 +63,17 @@ export function terminalView() {
   };
   const fit = () => {
     if (!view.clientWidth) return;
+    refresh();
     const { cols, rows } = measure();
     if (cols === screen.cols && rows === screen.rows) return;
     screen.resize(cols, rows);
     if (id) desktop.terminal.resize(id, { cols, rows });
-    refresh();
   };
   new ResizeObserver(fit).observe(view);
+  // Kept from the last scroll: a change of size moves the end away without one.
+  view.addEventListener('scroll', () => {
+    if (view.clientHeight) isAtEnd = view.scrollHeight - view.scrollTop - view.clientHeight < 40;
+  });
 
   const listen = (terminal) => {
     id = terminal;

@@ -11,6 +11,7 @@ let folder: string;
 before(async () => {
   folder = mkdtempSync(join(tmpdir(), 'quor-page-'));
   writeFileSync(join(folder, 'note.txt'), 'first line');
+  writeFileSync(join(folder, 'picture.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>');
   shell = await startShell({ env: { QUOR_DESKTOP_CWD: folder } });
 });
 
@@ -34,6 +35,13 @@ test('The card leads into the workspace, where the agent answers', { timeout: 30
   await shell.type('Good morning.');
   await shell.press('Enter');
   await until(`${one('article:nth-child(2) p')}?.textContent === 'Good morning.'`);
+  await shell.ui.evaluate(`{
+    const field = ${one('.composer textarea')};
+    field.value = 'line\\n'.repeat(60);
+    field.form.requestSubmit();
+  }`);
+  await until(`${one('article:nth-child(4)')}`);
+  assert.ok(await shell.ui.evaluate(`${one('.composer')}.getBoundingClientRect().bottom <= innerHeight`));
 });
 
 test('Files are found, shown, and shown again when they change', { timeout: 30_000 }, async () => {
@@ -46,6 +54,9 @@ test('Files are found, shown, and shown again when they change', { timeout: 30_0
   await until(`${one('.files aside pre')}.textContent === 'second line'`);
   await shell.press('Control+w');
   await until(`${one('.files aside')}.hidden`);
+  await shell.press('ArrowDown');
+  await shell.press('Enter');
+  await until(`${one('.files aside img')}?.naturalWidth === 30`);
 });
 
 test('The terminal runs a shell and a program that fills the screen, and outlives a reload', {
