@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { FILES_HOST } from './addresses.js';
+import { disableBrowserKeys } from './browser-keys.page.js';
 import type { Connection, Session } from './connection.js';
 import { callText } from './page-script.js';
 import type { RequestingPage, Requests } from './requests.js';
@@ -55,7 +56,7 @@ export class Frames {
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
     install(session, WORLD);
     const entered = session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: callText(pageWorld, BINDING, FILES_HOST),
+      source: worldScript(),
       worldName: WORLD,
       runImmediately: true,
     });
@@ -73,7 +74,7 @@ export class Frames {
     session
       .send('Page.createIsolatedWorld', { frameId: this.#options.page.targetId, worldName: WORLD })
       .then(({ executionContextId: contextId }) => {
-        session.post('Runtime.evaluate', { expression: callText(pageWorld, BINDING, FILES_HOST), contextId });
+        session.post('Runtime.evaluate', { expression: worldScript(), contextId });
       })
       .catch(() => {
         // The document has already made room for the next one, which gets the script in time.
@@ -93,4 +94,8 @@ export class Frames {
       },
     );
   }
+}
+
+function worldScript(): string {
+  return `${callText(disableBrowserKeys)}; ${callText(pageWorld, BINDING, FILES_HOST)}`;
 }

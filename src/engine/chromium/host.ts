@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { disableBrowserKeys } from './browser-keys.page.js';
 import type { Connection, Session } from './connection.js';
 import { fileChooser } from './file-chooser.page.js';
 import { type FrameStyle, type HostOrder, type HostReport, hostPage } from './host.page.js';
@@ -71,7 +72,7 @@ export class Host {
     session.post('Runtime.addBinding', { name: BINDING });
     session.post('Page.enable');
     session.post('Page.addScriptToEvaluateOnNewDocument', {
-      source: callText(hostPage, BINDING, HOST, first),
+      source: `${callText(disableBrowserKeys)}; ${callText(hostPage, BINDING, HOST, first)}`,
       runImmediately: true,
     });
     await session.send('Runtime.enable');

@@ -138,7 +138,7 @@ for (const windowManager of [false, true]) {
 }
 
 const skip = missing('Xvfb', 'openbox', 'xdotool');
-test('Chromium adds neither a bar nor a menu of its own, also in a profile that it knows', { skip }, async (t) => {
+test('Chromium adds no bar, menu or window of its own, also in a profile that it knows', { skip }, async (t) => {
   const display = await startDisplay({ windowManager: true });
   const userData = mkdtempSync(join(tmpdir(), 'quor-engine-'));
   let engine: TestEngine | null = null;
@@ -151,7 +151,17 @@ test('Chromium adds neither a bar nor a menu of its own, also in a profile that 
     engine = await startEngine({ display: display.name, userData });
     const window = new engine.BrowserWindow({ show: false, x: 100, y: 80, width: 800, height: 600 });
     const page = window.webContents;
-    await load(page, 'data:text/html,<script>onkeydown = ({ key }) => { document.title = key; }</script>');
+    await load(
+      page,
+      `data:text/html,<script>document.title = 'keys:'; document.onkeydown = (event) => {
+        if (event.key !== 'Control') document.title += event.key;
+        if (event.key === 'F5') event.stopPropagation();
+      }</script>`,
+    );
+    let closes = 0;
+    window.on('close', () => {
+      closes += 1;
+    });
     window.show();
     const asked = next(page, 'context-menu');
     // A click goes astray until the window has come to its place.
@@ -159,9 +169,14 @@ test('Chromium adds neither a bar nor a menu of its own, also in a profile that 
     await asked;
     clearInterval(clicks);
     assert.equal(await page.executeJavaScript('outerHeight - innerHeight < 40'), true, `${start} start`);
-    const named = Promise.race([next(page, 'page-title-updated'), new Promise((done) => setTimeout(done, 3000))]);
-    execFileSync('xdotool', ['key', 'a']);
-    assert.deepEqual(await named, ['a'], 'a menu of its own takes the key');
+    execFileSync('xdotool', ['key', '--delay', '100', 'a', 'F5', 'ctrl+n', 'b']);
+    const seen = `new Promise((resolve) => {
+      const look = () => (document.title.length < 10 ? setTimeout(look, 20) : resolve(document.title));
+      setTimeout(() => resolve(document.title), 3000);
+      look();
+    })`;
+    assert.equal(await page.executeJavaScript(seen), 'keys:aF5nb', 'the page gets every key');
+    assert.equal(closes, 0, 'no key reloads the window, which looks like a close');
     await engine.stop();
     engine = null;
   }
