@@ -22,6 +22,8 @@ export async function clickAt(
   y: number,
   { button = 'left', clickCount = 1 }: { button?: 'left' | 'right'; clickCount?: number } = {},
 ): Promise<void> {
+  // Input reaches only what has been drawn, and a picture comes when all of it has.
+  await host.session.send('Page.captureScreenshot', { format: 'jpeg', quality: 1, optimizeForSpeed: true });
   await host.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
   await host.session.send('Input.dispatchMouseEvent', { type: 'mousePressed', x, y, button, clickCount });
   await host.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, button, clickCount });

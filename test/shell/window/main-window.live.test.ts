@@ -28,6 +28,15 @@ const calls: string[] = [];
 const LIMIT = { timeout: 30_000 };
 const moment = () => new Promise((resolve) => setTimeout(resolve, 10));
 
+/** Names what a test waits for, so that one that waits in vain says so. */
+async function until(what: string, isTrue: () => unknown): Promise<void> {
+  const end = Date.now() + 8000;
+  while (!(await isTrue())) {
+    if (Date.now() > end) throw new Error(`This never came true: ${what}`);
+    await moment();
+  }
+}
+
 before(async () => {
   root = mkdtempSync(join(tmpdir(), 'quor-window-'));
   home = join(root, 'home');
@@ -95,19 +104,12 @@ async function openWindow(target = mainWindow) {
   const ui = (code: string) => page.executeJavaScript(code) as Promise<never>;
   // Input reaches only what has been drawn.
   await ui('new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve(true))))');
-  const until = async (code: string) => {
-    const end = Date.now() + 8000;
-    while (!(await ui(code))) {
-      if (Date.now() > end) throw new Error(`The page never got there: ${code}`);
-      await moment();
-    }
-  };
   const closed = () => new Promise<void>((resolve) => void window.once('closed', () => resolve()));
   return {
     window,
     page,
     ui,
-    until,
+    until: (code: string) => until(code, () => ui(code)),
     close: async () => {
       const gone = closed();
       window.close();
@@ -199,38 +201,40 @@ test('A crashed page comes back with its desktop, three times, and the backend s
 });
 
 test('Links leave for the system, and menu, clipboard and keys work on the real page', LIMIT, async () => {
-  const { window, page, ui, until, close } = await openWindow();
+  const { window, page, ui, until: untilPage, close } = await openWindow();
   const url = page.getURL();
   await engine.test.clickAt(window, 60, 35);
   await engine.test.clickAt(window, 60, 75);
-  while (calls.filter((call) => call.startsWith('open')).length < 2) await moment();
+  await until('both links are open', () => calls.filter((call) => call.startsWith('open')).length === 2);
   assert.deepEqual(calls.slice(-2), ['open https://example.com/', 'open https://example.com/new']);
   assert.equal(page.getURL(), url);
 
   await engine.test.press(window, 'Control+=');
-  await until('heard.length === 1');
+  await untilPage('heard.length === 1');
   await engine.test.press(window, 'Control+w');
   await ui('quorDesktop.setPreviewShortcutActive(true)');
   await ui('quorDesktop.zoom.get()');
   await engine.test.press(window, 'Control+w');
-  await until('heard.length === 2');
+  await untilPage('heard.length === 2');
   assert.deepEqual(await ui('heard'), [102, ['close preview', 0]]);
   await ui('quorDesktop.setPreviewShortcutActive(false)');
 
-  const asked = next(page, 'context-menu');
+  let menus = 0;
+  page.on('context-menu', () => {
+    menus += 1;
+  });
   await engine.test.clickAt(window, 60, 35, { button: 'right' });
-  await asked;
+  await until('there is a menu', () => menus === 1);
   engine.test.menu?.click('Copy Link');
   assert.equal(engine.clipboard.readText(), 'https://example.com/');
 
   page.setZoomFactor(2);
-  await until('devicePixelRatio === 2');
-  const askedAgain = next(page, 'context-menu');
+  await untilPage('devicePixelRatio === 2');
   await engine.test.clickAt(window, 400, 95, { button: 'right' });
-  await askedAgain;
+  await until('there is a menu in the zoomed page', () => menus === 2);
   calls.length = 0;
   // The menu's first item, where the page itself has nothing to click.
-  while (!calls.length) await engine.test.clickAt(window, 420, 112);
+  await until('the menu is clicked', () => calls.length || engine.test.clickAt(window, 420, 112));
   assert.deepEqual(calls, ['open https://example.com/']);
   await close();
 
