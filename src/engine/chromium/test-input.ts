@@ -1,4 +1,7 @@
+import type { Protocol } from 'devtools-protocol';
 import type { Core } from './core.js';
+import type { Host } from './host.js';
+import { evaluate } from './page-script.js';
 
 /** What a key press is to Chromium; anything else is a character of its own. */
 const KEYS: Record<string, { code: string; keyCode: number; text?: string }> = {
@@ -23,7 +26,7 @@ export async function clickAt(
   { button = 'left', clickCount = 1 }: { button?: 'left' | 'right'; clickCount?: number } = {},
 ): Promise<void> {
   // Input reaches only what has been drawn, and a picture comes when all of it has.
-  await host.session.send('Page.captureScreenshot', { format: 'jpeg', quality: 1, optimizeForSpeed: true });
+  await capture(host, { format: 'jpeg', quality: 1, optimizeForSpeed: true });
   await host.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
   await host.session.send('Input.dispatchMouseEvent', { type: 'mousePressed', x, y, button, clickCount });
   await host.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, button, clickCount });
@@ -47,6 +50,11 @@ export async function press({ host }: Core, name: string): Promise<void> {
 }
 
 export async function picture({ host }: Core): Promise<Buffer> {
-  const { data } = await host.session.send('Page.captureScreenshot', { format: 'png' });
-  return Buffer.from(data, 'base64');
+  return Buffer.from(await capture(host, { format: 'png' }), 'base64');
+}
+
+/** Of the window as it is now: under load Chromium may still hold a picture from before the last change. */
+async function capture({ session }: Host, how: Protocol.Page.CaptureScreenshotRequest): Promise<string> {
+  await evaluate(session, 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())))');
+  return (await session.send('Page.captureScreenshot', how)).data;
 }

@@ -199,13 +199,15 @@ test('taken ports are passed over until none is left, and a reset gives another 
 });
 
 test('a reset in the middle of a start leaves no trace, and the next start waits for the old child', async (t) => {
-  const shell = await shellWithoutWindow(t, { commands: [{ ignore: 'SIGTERM' }, { wait: 0.4 }], killAfterMs: 700 });
-  const { backend, home, states, progress, notices, diagnostics, reports } = shell;
+  const shell = await shellWithoutWindow(t, {
+    commands: [{ ignore: 'SIGTERM' }, { print: 'deaf from now on\n' }, { wait: null }],
+    killAfterMs: 700,
+  });
+  const { backend, home, states, notices, diagnostics, reports } = shell;
   const interrupted = assert.rejects(backend.startQuor(), /reset/);
-  await until('the child to run', () => progress.state.phase === 'backend.wait' && backendsOf(home).length > 0);
+  await until('the child to be deaf', () => shell.log.recentLines(5).join().includes('deaf from now on'));
   const [old] = backendsOf(home);
-  // By then it no longer heeds a polite request.
-  await until('the child to listen', () => shell.log.recentLines(5).join().includes('listening'));
+  shell.places.machine.env.QUOR_DEV_BACKEND = '[]';
   backend.resetBootstrap();
   const next = backend.startQuor();
   await interrupted;
