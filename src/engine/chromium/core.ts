@@ -113,7 +113,7 @@ export class Core {
     if (view === null) return;
     const use = this.#frames.get(view);
     this.#frames.delete(view);
-    if (use) this.#viewTargets.delete(view);
+    if (use || this.pages.has(info.targetId)) this.#viewTargets.delete(view);
     use?.(info.targetId);
   }
 }
