@@ -95,11 +95,13 @@ async function open(
   return { chromium, host, window, requests, viewTargets, server, userAgent, version };
 }
 
+/** Only one that hangs takes so long. On a slow disk it may still be writing down the user's logins. */
+const ENDING_LIMIT_MS = 10_000;
+
 export async function endLaunched({ chromium, server }: Launched): Promise<void> {
   server.close();
   chromium.connection.browser.post('Browser.close');
-  // Chromium ends by itself when its pipe closes; this is for one that hangs.
-  const timer = setTimeout(() => chromium.process.kill('SIGKILL'), 3000);
+  const timer = setTimeout(() => chromium.process.kill('SIGKILL'), ENDING_LIMIT_MS);
   await chromium.ended;
   clearTimeout(timer);
 }
