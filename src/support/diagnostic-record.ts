@@ -65,13 +65,8 @@ export interface DiagnosticRecord {
 }
 
 /** What the UI may see of a diagnostic. */
-export interface PublicDiagnosticRecord {
-  id: string;
-  kind: DiagnosticKind;
-  capturedAt: string;
-  lastCapturedAt: string;
-  occurrenceCount: number;
-  consent: DiagnosticConsent;
+export interface PublicDiagnosticRecord
+  extends Pick<DiagnosticRecord, 'id' | 'kind' | 'capturedAt' | 'lastCapturedAt' | 'occurrenceCount' | 'consent'> {
   details: Omit<DiagnosticDetails, 'stack' | 'componentStack'>;
   hasDump: boolean;
   sentEventId: string | null;
