@@ -1,6 +1,7 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { fieldsOf, type RequestHandlers } from '../bridge/index.js';
 import type { SafeStorage } from '../engine/contract.js';
+import { writeFileAtomic } from '../support/index.js';
 
 export const COLLECT_VAULT_FILE = 'collect-vault.json';
 
@@ -57,7 +58,7 @@ export function setVaultValues(requested: unknown, { path, safeStorage }: Collec
     vault.set(key, { v: safeStorage.encryptString(value).toString('base64'), t: Date.now() });
     stored = true;
   }
-  if (stored) writeVault(path, vault);
+  if (stored) writeFileAtomic(path, JSON.stringify(Object.fromEntries(vault)), { mode: 0o600 });
   return stored;
 }
 
@@ -86,12 +87,6 @@ function readVault(path: string, emptyWhen: 'whatever the error' | 'only when th
     // Torn or foreign content is of no use to anybody.
     return new Map();
   }
-}
-
-function writeVault(path: string, vault: Vault): void {
-  const temporary = `${path}.tmp`;
-  writeFileSync(temporary, JSON.stringify(Object.fromEntries(vault)), { mode: 0o600 });
-  renameSync(temporary, path);
 }
 
 export function vaultHandlers(options: CollectVaultOptions) {

@@ -1,4 +1,4 @@
-import { renameSync, statSync, writeFileSync } from 'node:fs';
+import { renameSync, statSync, type WriteFileOptions, writeFileSync } from 'node:fs';
 
 /** True when the path, links followed, names a regular file. */
 export function fileExists(path: string): boolean {
@@ -21,8 +21,8 @@ export function directoryExists(path: string): boolean {
 }
 
 /** Readers see the old or the new content, never a part. The folder must exist. */
-export function writeFileAtomic(target: string, data: string | Uint8Array, encoding: BufferEncoding = 'utf8'): void {
+export function writeFileAtomic(target: string, data: string | Uint8Array, options: WriteFileOptions = 'utf8'): void {
   const temporary = `${target}.tmp`;
-  writeFileSync(temporary, data, encoding);
+  writeFileSync(temporary, data, options);
   renameSync(temporary, target);
 }
