@@ -1,6 +1,7 @@
 import { createServer, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { deflateSync } from 'node:zlib';
+import { chunk, PALETTE, PNG_SIGNATURE } from './image/png-format.js';
 
 /** Features that a view may use once a permission handler grants them. */
 const VIEW_FEATURES = ['geolocation', 'microphone', 'camera', 'fullscreen', 'clipboard-read', 'clipboard-write'];
@@ -45,35 +46,18 @@ function icon(): Buffer {
       rows[y * (size + 1) + 1 + x] = isTail || (distance > 118 && distance < 172) ? 1 : 0;
     }
   }
-  const chunk = (type: string, data: Buffer) => {
-    const body = Buffer.concat([Buffer.from(type, 'latin1'), data]);
-    const out = Buffer.alloc(body.length + 8);
-    out.writeUInt32BE(data.length, 0);
-    body.copy(out, 4);
-    out.writeUInt32BE(crc32(body), body.length + 4);
-    return out;
-  };
   const header = Buffer.alloc(13);
   header.writeUInt32BE(size, 0);
   header.writeUInt32BE(size, 4);
   // Eight bits for each pixel, which name a colour of the palette.
-  header.set([8, 3], 8);
+  header.set([8, PALETTE], 8);
   return Buffer.concat([
-    Buffer.from('89504e470d0a1a0a', 'hex'),
-    chunk('IHDR', header),
-    chunk('PLTE', Buffer.from('2563c9ffffff', 'hex')),
-    chunk('IDAT', deflateSync(rows)),
-    chunk('IEND', Buffer.alloc(0)),
+    PNG_SIGNATURE,
+    ...chunk('IHDR', header),
+    ...chunk('PLTE', Buffer.from('2563c9ffffff', 'hex')),
+    ...chunk('IDAT', deflateSync(rows)),
+    ...chunk('IEND', Buffer.alloc(0)),
   ]);
-}
-
-function crc32(bytes: Buffer): number {
-  let crc = ~0;
-  for (const byte of bytes) {
-    crc ^= byte;
-    for (let bit = 0; bit < 8; bit++) crc = (crc >>> 1) ^ (0xedb88320 & -(crc & 1));
-  }
-  return ~crc >>> 0;
 }
 
 export interface HostServer {

@@ -1,6 +1,6 @@
 import { deflateSync } from 'node:zlib';
 import { isOpaque, type Pixels } from './pixels.js';
-import { PNG_SIGNATURE, paeth, RGB, RGBA } from './png-format.js';
+import { chunk, PNG_SIGNATURE, paeth, RGB, RGBA } from './png-format.js';
 
 /** Beyond this, screen pictures hardly get smaller but take several times as long. */
 const COMPRESSION_LEVEL = 4;
@@ -50,28 +50,4 @@ function filterRows({ width, height, data }: Pixels, channels: 3 | 4): Uint8Arra
     [above, row] = [row, above];
   }
   return out;
-}
-
-function chunk(type: string, body: Buffer): Buffer[] {
-  const length = Buffer.alloc(4);
-  length.writeUInt32BE(body.length);
-  const name = Buffer.from(type, 'latin1');
-  const sum = Buffer.alloc(4);
-  sum.writeUInt32BE(checksum([name, body]));
-  return [length, name, body, sum];
-}
-
-let checksumTable: Uint32Array | undefined;
-
-/** CRC-32; node:zlib has it only from Node 20.15 on. */
-function checksum(parts: Buffer[]): number {
-  checksumTable ??= Uint32Array.from({ length: 256 }, (_, index) => {
-    let value = index;
-    for (let bit = 0; bit < 8; bit++) value = value & 1 ? 0xedb88320 ^ (value >>> 1) : value >>> 1;
-    return value;
-  });
-  const table = checksumTable;
-  let sum = -1;
-  for (const part of parts) for (let i = 0; i < part.length; i++) sum = table[(sum ^ part[i]!) & 255]! ^ (sum >>> 8);
-  return ~sum >>> 0;
 }
