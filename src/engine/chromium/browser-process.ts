@@ -96,7 +96,7 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     child.once('error', (error) => resolve(`Chromium could not be started: ${error.message}`));
     child.once('exit', (code, signal) => resolve(`Chromium ended ${signal ? `by ${signal}` : `with code ${code}`}`));
   });
-  const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable, () => {});
+  const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable);
   return {
     process: child,
     connection,

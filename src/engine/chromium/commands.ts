@@ -95,7 +95,7 @@ function targetCommand(
   if (targetId !== undefined && targetId !== page.targetId) {
     const other = core.pages.get(targetId);
     // Frames of other sites are targets too, and belong to this page.
-    if (other ? other.partition !== page.partition : !core.requests.owns(page, targetId)) {
+    if (!isOwn(page, core, targetId)) {
       return Promise.reject(new ProtocolError('No target with given id found'));
     }
     if (other && method === 'Target.closeTarget') {

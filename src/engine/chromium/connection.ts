@@ -39,12 +39,10 @@ export class Connection {
   #pending = new Map<number, PendingCommand>();
   #sessions = new Map<string, Session>();
   #lastId = 0;
-  #closed: Error | null = null;
-  #onClose: (error: Error) => void;
+  #isClosed = false;
 
-  constructor(read: Readable, write: Writable, onClose: (error: Error) => void) {
+  constructor(read: Readable, write: Writable) {
     this.#write = write;
-    this.#onClose = onClose;
     this.browser = new Session(this, '');
     this.#sessions.set('', this.browser);
     let rest: Buffer[] = [];
@@ -59,14 +57,14 @@ export class Connection {
       }
       if (start < chunk.length) rest.push(chunk.subarray(start));
     });
-    const lost = () => this.close(new ProtocolError('The connection to Chromium is closed'));
+    const lost = () => this.#close();
     read.on('close', lost);
     read.on('error', lost);
     write.on('error', lost);
   }
 
   get isClosed(): boolean {
-    return this.#closed !== null;
+    return this.#isClosed;
   }
 
   /** The session object of an attached target, the same one at each call. */
@@ -82,8 +80,8 @@ export class Connection {
   send(session: string, method: string, params?: object): Promise<unknown> {
     const error = new ProtocolError(method);
     return new Promise((resolve, reject) => {
-      if (this.#closed) {
-        error.message = this.#closed.message;
+      if (this.#isClosed) {
+        error.message = 'The connection to Chromium is closed';
         reject(error);
         return;
       }
@@ -113,12 +111,11 @@ export class Connection {
     ended?.end();
   }
 
-  close(reason: Error): void {
-    if (this.#closed) return;
-    this.#closed = reason;
+  #close(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
     for (const id of [...this.#sessions.keys()]) this.forget(id);
     this.#write.destroy();
-    this.#onClose(reason);
   }
 
   #receive(text: string): void {
@@ -197,10 +194,6 @@ export class Session {
       this.#handlers.set(event, handlers);
     }
     handlers.add(handler as Handler);
-  }
-
-  off<E extends EventName>(event: E, handler: (params: EventParams<E>) => void): void {
-    this.#handlers.get(event)?.delete(handler as Handler);
   }
 
   /** Sees every event of the session. */
