@@ -92,7 +92,9 @@ async function judge(
     if (!(await isFolder(dirname(first)))) return { paths: [], trouble: `There is no folder “${dirname(first)}”.` };
     const [extension] = extensions;
     const isComplete = extname(first) || !extension || extension === '*';
-    return { paths: [isComplete ? first : `${first}.${extension}`], trouble: '' };
+    const path = isComplete ? first : `${first}.${extension}`;
+    if (await isFolder(path)) return { paths: [], trouble: `“${basename(path)}” is a folder.` };
+    return { paths: [path], trouble: '' };
   }
   for (const path of paths) {
     const found = await stat(path).catch(() => null);

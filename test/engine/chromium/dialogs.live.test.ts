@@ -162,6 +162,12 @@ test('a place to save is chosen, and nothing is replaced unasked', async () => {
   await whenShown(/Save.*a1.txt$/s, 'b', 'Enter');
   assert.deepEqual(await taken, { canceled: false, filePath: join(folder, 'files', 'b.txt') });
 
+  mkdirSync(join(folder, 'files', 'notes.txt'));
+  const blocked = save('notes');
+  await whenShown(/Save.*notes$/s, 'Enter');
+  await whenShown('“notes.txt” is a folder.', 'Escape');
+  assert.equal((await blocked).canceled, true);
+
   const deep = save('in.txt');
   await whenShown(/in.txt$/, 'Tab', 'Enter');
   await whenShown('Name of the new folder', 'x', 'Enter');
