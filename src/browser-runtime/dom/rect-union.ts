@@ -58,7 +58,7 @@ export class RectUnion {
 
   /** Returns whether the union grew. */
   add(rect: Box): boolean {
-    if (this.rects.length >= this.maxRects || this.contains(rect)) return false;
+    if (this.rects.length >= this.maxRects || this.#comparisons > MAX_COMPARISONS || this.contains(rect)) return false;
     const cutters = this.#intersecting(rect);
     const open = [{ part: edges(rect), from: 0 }];
     const added: Box[] = [];
