@@ -105,7 +105,7 @@ export function compact(value: unknown, max = 240): string {
   return folded.slice(0, max);
 }
 
-function fold(text: string): string {
+export function fold(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
 

@@ -1,3 +1,4 @@
+import { fold } from './decoding.js';
 import type { ObservedElement, PaginationCandidate, PaginationInfo, PaginationKind } from './types.js';
 
 const SEARCHED_ATTRIBUTES = [
@@ -39,10 +40,6 @@ const PREVIOUS_WORDS = /\b(?:prev|previous)\b|page[-_ ]?prev|prev(?:ious)?[-_ ]?
 const MORE_WORDS = /more|更多/i;
 
 const DISABLED_WORDS = /\b(?:disabled|inactive|unavailable)\b/i;
-
-function fold(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
-}
 
 /** All that an element says of itself, in one text to search. */
 export function haystackForElement(element?: Partial<ObservedElement> | null): string {
