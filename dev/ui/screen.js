@@ -249,7 +249,7 @@ export class Screen {
         if (numbers[0] === 6) this.#reply(`\x1b[${y + 1};${x + 1}R`);
       },
       c: () => this.#reply('\x1b[?1;2c'),
-      '!p': () => this.#reset(),
+      '!p': () => this.#resetModes(),
     }[final];
     act?.();
   }
@@ -373,6 +373,13 @@ export class Screen {
 
   #reset() {
     this.#setAlternate(false);
+    this.#resetModes();
+    this.#eraseScreen(2);
+    this.#goTo(0, 0);
+  }
+
+  /** Leaves the text and the cursor where they are. */
+  #resetModes() {
     this.#style = PLAIN;
     this.#charsets = [false, false];
     this.#charset = 0;
@@ -386,8 +393,6 @@ export class Screen {
       insert: false,
       origin: false,
     });
-    this.#eraseScreen(2);
-    this.#goTo(0, 0);
   }
 
   #setStyle(parameters) {

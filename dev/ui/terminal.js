@@ -19,6 +19,7 @@ export function terminalView() {
 
   let screen = new Screen(80, 24, (text) => send(text));
   let id = null;
+  let starting = null;
   let endings = [];
   let drawn = { lines: [], history: 0 };
   let isDue = false;
@@ -113,7 +114,14 @@ export function terminalView() {
     const { cwd } = await desktop.sanitizeWorkspaceCwd('');
     listen((await desktop.terminal.start({ cwd, ...size })).id);
   };
-  const ensure = () => (id ? undefined : start());
+  const ensure = async () => {
+    if (id) return;
+    // Keys can ask again before the shell has answered; two shells would write on one screen.
+    starting ??= start().finally(() => {
+      starting = null;
+    });
+    await starting;
+  };
 
   field.addEventListener('keydown', (event) => {
     if (event.isComposing) return;

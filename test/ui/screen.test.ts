@@ -41,6 +41,7 @@ test('Programs draw what they mean to', () => {
     ['line drawing', '\x1b(0lqk\x1b(B-', ['┌─┐-', '', '', '']],
     ['wide and combining characters', '日本e\u0301x\x1b[1;5Hy', ['日本yx', '', '', '']],
     ['unknown sequences are skipped', 'a\x1b[?12$p\x1bP+q544e\x1b\\\x1b[>4;2m\x1b]8;;u\x07b', ['ab', '', '', '']],
+    ['a soft reset keeps the text and the cursor', 'a\x1b[4h\x1b[!pb\rc', ['cb', '', '', '']],
     ['an editor leaves no trace', 'sh\x1b[?1049h\x1b[2J\x1b[Hvi\x1b[?1049l$', ['sh$', '', '', '']],
   ];
   for (const [what, output, lines] of cases) {
