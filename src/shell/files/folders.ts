@@ -2,6 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { FolderListing, RequestHandlers } from '../../bridge/index.js';
+import { textOf } from '../../support/index.js';
 
 /** What tools make, next to what people write. */
 const FS_READDIR_HIDDEN = new Set([
@@ -61,7 +62,7 @@ async function kindOf(path: string): Promise<'folder' | 'other' | 'missing'> {
 
 export function folderHandlers() {
   return {
-    'quor:fs:readDir': (path) => listFolder(String(path ?? '')),
-    'quor:fs:gitRoot': (path) => findGitRoot(String(path ?? '')),
+    'quor:fs:readDir': (path) => listFolder(textOf(path)),
+    'quor:fs:gitRoot': (path) => findGitRoot(textOf(path)),
   } satisfies Partial<RequestHandlers>;
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { fieldsOf, type RequestHandlers, type TerminalStart } from '../../bridge/index.js';
 import type { WebContents } from '../../engine/contract.js';
+import { textOf } from '../../support/index.js';
 import { TerminalOutput } from './output.js';
 import { keepWhole, type PseudoTerminal, type PseudoTerminals } from './pseudo-terminal.js';
 import {
@@ -134,12 +135,8 @@ export class Terminals {
 export function terminalHandlers(terminals: Terminals) {
   return {
     'quor:terminal:start': ({ sender }, options) => terminals.start(sender, fieldsOf(options)),
-    'quor:terminal:write': ({ sender }, id, text) => terminals.write(sender, asText(id), asText(text)),
-    'quor:terminal:resize': ({ sender }, id, size) => terminals.resize(sender, asText(id), fieldsOf(size)),
-    'quor:terminal:dispose': ({ sender }, id) => terminals.dispose(sender, asText(id)),
+    'quor:terminal:write': ({ sender }, id, text) => terminals.write(sender, textOf(id), textOf(text)),
+    'quor:terminal:resize': ({ sender }, id, size) => terminals.resize(sender, textOf(id), fieldsOf(size)),
+    'quor:terminal:dispose': ({ sender }, id) => terminals.dispose(sender, textOf(id)),
   } satisfies Partial<RequestHandlers>;
-}
-
-function asText(value: unknown): string {
-  return String(value ?? '');
 }
