@@ -3,6 +3,7 @@ import { fieldsOf, type RequestHandlers } from '../bridge/index.js';
 import type { Engine } from '../engine/contract.js';
 import { readDefaultProjectDir, writeDefaultProjectDir } from './backend/locations.js';
 import type { Places } from './backend/places.js';
+import { messageOf } from './message-of.js';
 import { APP_NAME } from './vendor.js';
 import { getAppIconPath } from './window/look.js';
 
@@ -53,6 +54,6 @@ function createFolder(dir: string): void {
   try {
     mkdirSync(dir, { recursive: true });
   } catch (error) {
-    throw new Error(`Could not create directory: ${error instanceof Error ? error.message : error}`);
+    throw new Error(`Could not create directory: ${messageOf(error)}`);
   }
 }

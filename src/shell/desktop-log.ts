@@ -2,6 +2,7 @@ import { statSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { DesktopShell } from '../engine/contract.js';
 import { appendRotatingFile, appendRotatingFileSync, fileExists, redactionSteps, textOf } from '../support/index.js';
+import { messageOf } from './message-of.js';
 
 const DESKTOP_LOG_FLUSH_MS = 120;
 const DESKTOP_LOG_BUFFER_MAX_CHARS = 65_536;
@@ -211,6 +212,6 @@ export async function revealLog(
     shell.showItemInFolder(log.path);
     return { ok: true, path: log.path };
   } catch (error) {
-    return { ok: false, path: log.path, error: error instanceof Error ? error.message : String(error) };
+    return { ok: false, path: log.path, error: messageOf(error) };
   }
 }

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import type { DesktopShell } from '../engine/contract.js';
 import { resolveRequestedPathForIpc } from './files/path-guard.js';
+import { messageOf } from './message-of.js';
 
 const WEB_SCHEMES = ['http:', 'https:', 'mailto:'];
 
@@ -78,8 +79,4 @@ function openLocalFile(url: string, { shell, log }: ExternalUrlOptions): boolean
     (error) => log(`[file] openPath rejected: ${messageOf(error)}`),
   );
   return true;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,4 +1,5 @@
 import type { App, BrowserWindow, EngineEvent, IpcEvent, WebContents } from '../engine/contract.js';
+import { messageOf } from './message-of.js';
 
 /** Longest wait for the page to save its state. */
 export const RENDERER_QUIT_FLUSH_TIMEOUT_MS = 1250;
@@ -133,8 +134,4 @@ export class QuitSequence {
       }
     }
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

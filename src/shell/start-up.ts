@@ -9,6 +9,7 @@ import { BootProgress } from './boot-progress.js';
 import { DesktopLog } from './desktop-log.js';
 import { type Entered, presentWindow } from './entry.js';
 import { FaultReporter } from './fault-report.js';
+import { messageOf } from './message-of.js';
 import { QuitSequence, type Teardown } from './quit.js';
 import { readAnalyticsIdentity } from './quor-home.js';
 import { ensureWslWindowsFonts } from './wsl-fonts.js';
@@ -160,7 +161,7 @@ export function registerQuorProtocolClient(app: App, log: (text: string) => void
       ? app.setAsDefaultProtocolClient(LINK_SCHEME)
       : app.setAsDefaultProtocolClient(LINK_SCHEME, app.execPath, [resolve(folder)]);
   } catch (error) {
-    log(`Protocol registration failed: ${error instanceof Error ? error.message : error}`);
+    log(`Protocol registration failed: ${messageOf(error)}`);
     return false;
   }
 }

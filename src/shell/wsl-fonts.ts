@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { directoryExists } from '../support/index.js';
+import { messageOf } from './message-of.js';
 
 const FONT_FOLDERS = ['/mnt/c/Windows/Fonts', '/mnt/c/windows/fonts'];
 
@@ -37,7 +38,7 @@ export function ensureWslWindowsFonts(options: WslFontOptions): void {
     cache.on('error', () => {});
     cache.unref();
   } catch (error) {
-    log(`[fonts] WSL font setup skipped: ${error instanceof Error ? error.message : error}`);
+    log(`[fonts] WSL font setup skipped: ${messageOf(error)}`);
   }
 }
 

@@ -1,4 +1,5 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { messageOf } from '../message-of.js';
 import { pathsOf } from './machine.js';
 import { isQuorSourceRoot, type Places, pathFromEnv, sourceRepoRoot } from './places.js';
 
@@ -123,7 +124,7 @@ export function writeDefaultProjectDir(dir: string | null, { machine, userData, 
     mkdirSync(userData, { recursive: true });
     writeFileSync(join(userData, DEFAULT_PROJECT_DIR_CONFIG_FILENAME), JSON.stringify(content, null, 2));
   } catch (error) {
-    log(`[settings] write default project dir failed: ${error instanceof Error ? error.message : error}`);
+    log(`[settings] write default project dir failed: ${messageOf(error)}`);
   }
 }
 

@@ -1,4 +1,5 @@
 import type { BrowserWindow, ContextMenuFacts, Engine, MenuItem } from '../../engine/contract.js';
+import { messageOf } from '../message-of.js';
 
 const MAX_SUGGESTIONS = 5;
 
@@ -45,8 +46,7 @@ export function contextMenuItems(facts: ContextMenuFacts, actions: ContextMenuAc
 function imageSection({ mediaType, srcURL }: ContextMenuFacts, actions: ContextMenuActions): MenuItem[] {
   if (mediaType !== 'image' || !srcURL) return [];
   const isData = srcURL.startsWith('data:');
-  const failed = (what: string) => (error: unknown) =>
-    actions.log(`${what} image failed: ${error instanceof Error ? error.message : error}`);
+  const failed = (what: string) => (error: unknown) => actions.log(`${what} image failed: ${messageOf(error)}`);
   return [
     {
       label: 'Open Image',

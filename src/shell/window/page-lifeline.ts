@@ -1,4 +1,5 @@
 import type { BrowserWindow, ProcessGoneReason } from '../../engine/contract.js';
+import { messageOf } from '../message-of.js';
 
 const RENDERER_RELOAD_WINDOW_MS = 60_000;
 const RENDERER_RELOAD_MAX = 3;
@@ -54,7 +55,7 @@ export class PageLifeline {
       try {
         window.webContents.reload();
       } catch (error) {
-        this.#options.log(`[renderer] reload after crash failed: ${error instanceof Error ? error.message : error}`);
+        this.#options.log(`[renderer] reload after crash failed: ${messageOf(error)}`);
       }
     });
   }

@@ -1,4 +1,5 @@
 import type { Engine, PermissionDetails } from '../../engine/contract.js';
+import { messageOf } from '../message-of.js';
 
 const FALLBACK_LANGUAGE = 'en-US';
 
@@ -40,7 +41,7 @@ export function configureSpellChecker({ app, session }: Pick<Engine, 'app' | 'se
       spellCheckerLanguage(app.getLocale(), defaultSession.availableSpellCheckerLanguages ?? []),
     ]);
   } catch (error) {
-    log(`Spellchecker setup failed: ${error instanceof Error ? error.message : error}`);
+    log(`Spellchecker setup failed: ${messageOf(error)}`);
   }
 }
 

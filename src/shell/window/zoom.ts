@@ -1,5 +1,6 @@
 import type { ZoomState } from '../../bridge/index.js';
 import type { BrowserWindow } from '../../engine/contract.js';
+import { messageOf } from '../message-of.js';
 import { readZoomLevel, storeZoomLevel } from './zoom.page.js';
 
 /** The page's local storage keeps the level, so it outlives reloads without a file of ours. */
@@ -51,8 +52,4 @@ export async function restorePersistedZoomLevel(
   } catch (error) {
     log(`[zoom] restore failed: ${messageOf(error)}`);
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
