@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { CustomSchemes } from '../contract.js';
 import type { Session } from './connection.js';
 import { fileResponse } from './file-response.js';
+import { messageBody } from './message-body.js';
 
 type SchemeHandler = (request: Request) => Response | Promise<Response>;
 
@@ -68,7 +69,7 @@ export class Schemes implements CustomSchemes {
     return {
       responseCode: response.status,
       responseHeaders: [...response.headers].map(([name, value]) => ({ name, value })),
-      body: body.toString('base64'),
+      body: messageBody(body),
     };
   }
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -141,6 +141,46 @@ test('a local file opens under its own address and reads no other file', async (
     await load(page, site.url('/web'));
     assert.deepEqual(await moved(() => history.goBack()), ['page.html', true]);
     assert.deepEqual(await moved(() => page.reload()), ['page.html', true]);
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+});
+
+test('a local file too large for one message fails alone, and a player gets it in parts', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-large-'));
+  const address = (name: string) => pathToFileURL(join(folder, name)).href;
+  const size = 90 * 1024 * 1024;
+  // Half an hour of silence: one channel of 8 bits.
+  const header = Buffer.alloc(44);
+  header.write('RIFF');
+  header.writeUInt32LE(size - 8, 4);
+  header.write('WAVEfmt ', 8);
+  header.writeUInt32LE(16, 16);
+  header.writeUInt16LE(1, 20);
+  header.writeUInt16LE(1, 22);
+  header.writeUInt32LE(48_000, 24);
+  header.writeUInt32LE(48_000, 28);
+  header.writeUInt16LE(1, 32);
+  header.writeUInt16LE(8, 34);
+  header.write('data', 36);
+  header.writeUInt32LE(size - 44, 40);
+  writeFileSync(join(folder, 'long.wav'), header);
+  truncateSync(join(folder, 'long.wav'), size);
+  writeFileSync(join(folder, 'large.txt'), '');
+  truncateSync(join(folder, 'large.txt'), size);
+  writeFileSync(join(folder, 'player.html'), '<audio src="long.wav" preload="auto"></audio>');
+  try {
+    await assert.rejects(page.loadURL(address('large.txt')), { code: 'ERR_FAILED' });
+    await load(page, address('player.html'));
+    const end = await page.executeJavaScript(`new Promise((resolve, reject) => {
+      const audio = document.querySelector('audio');
+      audio.onerror = () => reject(new Error(audio.error.message));
+      audio.onseeked = () => resolve(audio.currentTime);
+      const seek = () => { audio.currentTime = 1900; };
+      if (audio.readyState) seek();
+      else audio.onloadedmetadata = seek;
+    })`);
+    assert.equal(end, 1900);
   } finally {
     rmSync(folder, { recursive: true });
   }
