@@ -92,7 +92,8 @@ export class Permissions {
     if (permission === 'download') answer(true);
     // Chromium doesn't say which devices; the page's own question has.
     else if (permission === 'media') answer(this.#devicesAllowed.delete(page));
-    else void ask(page, permission, { requestingUrl: toOuter(url) }).then(answer);
+    // A handler that fails has granted nothing.
+    else ask(page, permission, { requestingUrl: toOuter(url) }).then(answer, () => answer(false));
   }
 
   /** Resolves when Chromium knows the answer, so that the page's own call can go on and meet it. */

@@ -94,3 +94,12 @@ test('a question of the page reaches the request handler, whose answer may come 
   page.session.setPermissionRequestHandler(null);
   assert.equal(await askAll(page), 'refused, refused, refused, denied');
 });
+
+test('a request handler that fails grants nothing, and the page hears so', async () => {
+  const page = open('failing');
+  page.session.setPermissionRequestHandler(() => {
+    throw new Error('No answer');
+  });
+  await load(page, site.url('/', 'failing.localhost'));
+  assert.equal(await askAll(page), 'refused, refused, refused, denied');
+});
