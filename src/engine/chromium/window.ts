@@ -5,7 +5,6 @@ import type {
   LoadOptions,
   Rectangle,
   TestSettings,
-  WebPreferences,
   WindowEvents,
 } from '../contract.js';
 import type { Core } from './core.js';
@@ -64,13 +63,11 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     this.#bounds = this.#clamp({ x, y, width, height });
     this.#normal = this.#bounds;
     this.#settledAt = this.#bounds;
-    const preferences: WebPreferences = { ...options.webPreferences };
-    this.webContents = new Page(core, preferences);
+    this.webContents = new Page(core, options.webPreferences ?? {});
     this.contentView = new Content(parts.settings, () => this.webContents.surface.level);
     const { surface } = this.webContents;
     surface.fills = this.#isPrimary;
     surface.bounds = { x: 0, y: 0, width: this.#bounds.width, height: this.#bounds.height };
-    surface.throttled = preferences.backgroundThrottling ?? true;
     // The first window's page is painted while the window is hidden, so that it can be shown complete.
     surface.level = this.#isPrimary ? 0 : null;
     this.webContents.restyle();
