@@ -1,5 +1,5 @@
 /** Chromium ends the connection at a message of 100 MiB, and base64 makes a body a third longer. In bytes. */
-export const LARGEST_BODY = 64 * 1024 * 1024;
+export const LARGEST_BODY = 74 * 1024 * 1024;
 
 /** The body of an answer as it travels to Chromium. */
 export function messageBody(bytes: Buffer): string {
