@@ -36,8 +36,9 @@ interface Preferences {
 function readPreferences(file: string): Preferences {
   try {
     return JSON.parse(readFileSync(file, 'utf8')) as Preferences;
-  } catch {
+  } catch (error) {
     // A new profile has none, and Chromium makes nothing of a torn file either.
-    return {};
+    if (error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT') return {};
+    throw new EngineStartError(`Chromium's profile can't be read: ${(error as Error).message}.`);
   }
 }

@@ -100,7 +100,9 @@ export class Requests {
   watchAll(): void {
     if (this.#watchesAll) return;
     this.#watchesAll = true;
-    this.start().catch(() => {});
+    this.start().catch(() => {
+      // Chromium has ended, and nothing is requested any more.
+    });
   }
 
   addFrame(frameId: string, page: RequestingPage, url = '', parentId?: string): void {

@@ -245,7 +245,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     this.webContents.setBackgroundColor(color);
     // Behind the window's page there is nothing that could shine through.
     const opaque = /^#(?:[0-9a-f]{2})?([0-9a-f]{6})$/i.exec(color)?.[1];
-    if (this.#isPrimary && opaque && !color.startsWith('#00')) {
+    if (this.#isPrimary && opaque && !/^#00[0-9a-f]{6}$/i.test(color)) {
       this.#parts.core().host.order({ order: 'background', color: `#${opaque}` });
     }
   }
