@@ -33,6 +33,10 @@ export function translateCommand(
   isRoot: boolean,
 ): Promise<unknown> | undefined {
   const { navigation } = page;
+  if (method === 'Page.handleJavaScriptDialog' && !page.hasDialog) {
+    return Promise.reject(new ProtocolError('No dialog is showing'));
+  }
+  if (method === 'Page.navigate' || method === 'Page.navigateToHistoryEntry') page.answerDialog();
   if (method === 'Page.reload') return reload(page, params, session);
   if (method === 'Page.close') {
     page.destroy();
@@ -45,6 +49,7 @@ export function translateCommand(
       return result;
     });
   }
+  if (method.startsWith('Input.')) return page.input.send(method, params, session, isRoot);
   // Both are refused for a frame.
   if (method === 'Page.captureScreenshot') return page.whilePainted(() => session.sendAny(method, params));
   if (method === 'Page.printToPDF' && isRoot) {
@@ -128,6 +133,12 @@ export function translateMessage(page: Page, core: Core, method: string, params:
   if (method === 'Page.getNavigationHistory') {
     return withoutStart(params as Protocol.Page.GetNavigationHistoryResponse);
   }
+  const { frameId, frame, targetInfo } = params as {
+    frameId?: string;
+    frame?: { id: string };
+    targetInfo?: { targetId: string };
+  };
+  if (core.requests.isOwn(frameId ?? frame?.id ?? targetInfo?.targetId ?? '')) return null;
   // By now the target may be nobody's any more.
   if (method === 'Target.targetDestroyed' || method === 'Target.targetCrashed') {
     return page.toldTargets.has((params as { targetId: string }).targetId) ? params : null;

@@ -6,6 +6,7 @@ import { Downloads } from './downloads.js';
 import type { Host } from './host.js';
 import { type HostWindow, paintUnseen } from './host-window.js';
 import type { Ipc } from './ipc.js';
+import { Keyboard } from './keyboard.js';
 import { FIRST_VIEW, type Launched } from './launch.js';
 import type { Page } from './page.js';
 import type { Partition } from './partition.js';
@@ -39,6 +40,7 @@ export class Core {
   /** Living pages, by their target. */
   readonly pages = new Map<string, Page>();
   focused: Page | null = null;
+  readonly keyboard = new Keyboard(this);
   /** Where the last context menu was asked for, in the window. */
   pointer = { x: 0, y: 0 };
   readonly #frames = new Map<number, (targetId: string) => void>();
@@ -102,6 +104,7 @@ export class Core {
       this.pages.get(targetId)?.processGone(status, errorCode);
     });
     this.requests.addOwn(this.host.targetId);
+    this.host.onLeft = () => this.focused?.takeKeyboard();
     browser.post('Target.setDiscoverTargets', {
       discover: true,
       filter: ['webview', 'other', 'service_worker', 'shared_worker'].map((type) => ({ type })),

@@ -120,12 +120,12 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
     this.#sessions.add(session);
     session.tap((method, params) => {
       if (!this.#sessions.has(session)) return;
+      const filtered = this.#page.filter(method, params);
+      if (filtered === null) return;
       if (method === 'Target.attachedToTarget') {
         const { sessionId } = params as { sessionId: string };
         this.#listen(this.#connection.session(sessionId), sessionId);
       }
-      const filtered = this.#page.filter(method, params);
-      if (filtered === null) return;
       this.emit('message', createEvent(), method, this.#page.showsFiles() ? outerMessage(filtered) : filtered, name);
     });
     session.onEnd(() => {

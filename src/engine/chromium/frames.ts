@@ -8,6 +8,12 @@ import { pageWorld, type WorldReport } from './world.page.js';
 
 const WORLD = 'quor-engine';
 const BINDING = 'quorReport';
+const ATTACH_FRAMES = {
+  autoAttach: true,
+  waitForDebuggerOnStart: false,
+  flatten: true,
+  filter: [{ type: 'iframe' }],
+};
 
 export interface FramesOptions {
   connection: Connection;
@@ -15,6 +21,8 @@ export interface FramesOptions {
   page: RequestingPage;
   /** `session` and `contextId` lead back to the frame that reports. */
   hear(report: WorldReport, session: Session, contextId: number): void;
+  /** The frame through which the page gets its keys. */
+  meetEntrance(session: Session): void;
   /** Adds what else every document needs; `world` is the engine's own there. */
   install(session: Session, world: string): void;
 }
@@ -25,6 +33,8 @@ export interface FramesOptions {
  */
 export class Frames {
   readonly #options: FramesOptions;
+  readonly #children = new Set<Session>();
+  #seesFocused = false;
 
   constructor(options: FramesOptions) {
     this.#options = options;
@@ -32,7 +42,7 @@ export class Frames {
 
   /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
   enter(session: Session): Promise<unknown> {
-    const { connection, requests, page, hear, install } = this.#options;
+    const { connection, requests, page, hear, install, meetEntrance } = this.#options;
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) =>
       requests.addFrame(frameId, page, '', parentFrameId),
     );
@@ -44,10 +54,18 @@ export class Frames {
       if (name === BINDING) hear(JSON.parse(payload) as WorldReport, session, executionContextId);
     });
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      requests.addFrame(targetInfo.targetId, page, targetInfo.url);
       const child = connection.session(sessionId);
+      if (requests.isOwn(targetInfo.targetId)) {
+        child.on('Target.attachedToTarget', (inner) => meetEntrance(connection.session(inner.sessionId)));
+        child.post('Target.setAutoAttach', ATTACH_FRAMES);
+        return;
+      }
+      requests.addFrame(targetInfo.targetId, page, targetInfo.url);
       child.post('Page.enable');
       child.post('Runtime.enable');
+      this.#children.add(child);
+      child.onEnd(() => this.#children.delete(child));
+      if (this.#seesFocused) this.#tellFocused(child);
       this.enter(child).catch(() => {
         // The frame has gone already.
       });
@@ -60,13 +78,22 @@ export class Frames {
       worldName: WORLD,
       runImmediately: true,
     });
-    session.post('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: false,
-      flatten: true,
-      filter: [{ type: 'iframe' }],
-    });
+    session.post('Target.setAutoAttach', ATTACH_FRAMES);
     return entered;
+  }
+
+  get hasForeign(): boolean {
+    return this.#children.size > 0;
+  }
+
+  /** Makes the frames of other sites see themselves focused, or no longer. */
+  seeFocused(on: boolean): void {
+    this.#seesFocused = on;
+    for (const child of this.#children) this.#tellFocused(child);
+  }
+
+  #tellFocused(child: Session): void {
+    child.post('Emulation.setFocusEmulationEnabled', { enabled: this.#seesFocused });
   }
 
   /** For a popup, whose first document is there before the script for new documents is. */

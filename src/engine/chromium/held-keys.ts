@@ -9,13 +9,14 @@ export function askAboutKey(
   { input, code, keyCode }: Extract<WorldReport, { report: 'key' }>,
   session: Session,
   contextId: number,
+  way: Promise<Session>,
 ): void {
   const event = createCancellableEvent();
   page.emit('before-input-event', event, input);
   if (event.defaultPrevented) return;
   const { key, control, meta, alt, shift } = input;
-  const again = () =>
-    session.post('Input.dispatchKeyEvent', {
+  const again = async () =>
+    (await way).post('Input.dispatchKeyEvent', {
       type: 'rawKeyDown',
       key,
       code,

@@ -11,13 +11,15 @@ export type HostOrder =
   /** What is seen until the window's own page has painted. */
   | { order: 'background'; color: string };
 
-export type FrameMethod = 'reload' | 'stop' | 'setZoom' | 'setAudioMuted' | 'focus' | 'setUserAgentOverride';
+export type FrameMethod = 'reload' | 'stop' | 'setZoom' | 'setAudioMuted' | 'setUserAgentOverride';
 export type FrameStyle = Partial<
-  Record<'left' | 'top' | 'width' | 'height' | 'zIndex' | 'display' | 'clipPath', string>
+  Record<'left' | 'top' | 'width' | 'height' | 'zIndex' | 'display' | 'clipPath' | 'opacity' | 'pointerEvents', string>
 >;
 
 /** What the host page tells of its frames. */
 export type HostReport =
+  /** Tab has led out of a view. */
+  | { report: 'left' }
   | { report: 'close' | 'unresponsive' | 'responsive' | 'contentload' | 'loadstop'; view: number }
   | { report: 'exit'; view: number; reason: string }
   | { report: 'loadstart' | 'loadredirect' | 'loadcommit'; view: number; url: string; isTopLevel: boolean }
@@ -114,14 +116,29 @@ export function hostPage(binding: string, name: string, first: HostOrder[]) {
     return frame;
   };
 
+  // Tab past a page's last field goes on in this page: not into the next view, nor out of the window.
+  const edges = [0, 1].map(() => document.createElement('div'));
+  for (const edge of edges) {
+    edge.tabIndex = 0;
+    edge.addEventListener('focus', () => {
+      edge.blur();
+      tell({ report: 'left' });
+    });
+  }
+  const add = (frame: ControlledFrame) => {
+    if (!edges[0]!.isConnected) document.documentElement.append(...edges);
+    frame.tabIndex = -1;
+    edges[1]!.before(frame);
+  };
+
   const carryOut = (order: HostOrder) => {
     if (order.order === 'create') {
       const frame = make(order.view, order.partition, order.style);
       frame.src = order.start;
-      document.documentElement.append(frame);
+      add(frame);
     } else if (order.order === 'adopt') {
       const frame = make(order.view, order.partition, order.style);
-      document.documentElement.append(frame);
+      add(frame);
       popups.get(order.popup)?.attach(frame);
       popups.delete(order.popup);
     } else if (order.order === 'refuse') {

@@ -30,6 +30,8 @@ export interface FrameOwner {
 export class Host {
   readonly session: Session;
   readonly targetId: string;
+  /** Tab has led out of a view, and nobody has the keyboard. */
+  onLeft = () => {};
   #orders: HostOrder[] = [];
   #drawings: Promise<unknown> | null = null;
   readonly #owners = new Map<number, FrameOwner>();
@@ -136,6 +138,10 @@ export class Host {
   }
 
   #receive(report: HostReport): void {
+    if (report.report === 'left') {
+      this.onLeft();
+      return;
+    }
     this.#owners.get(report.view)?.report(report);
   }
 }

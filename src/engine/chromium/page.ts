@@ -23,9 +23,12 @@ import { askAboutKey } from './held-keys.js';
 import type { HostReport } from './host.page.js';
 import { paintUnseen } from './host-window.js';
 import { PageBridge } from './ipc.js';
+import { KeyEntrance } from './key-entrance.js';
+import { announceField } from './key-entrance.page.js';
 import { Navigation } from './navigation.js';
+import { PageInput } from './page-input.js';
 import { PageLink } from './page-link.js';
-import { evaluate } from './page-script.js';
+import { callText, evaluate } from './page-script.js';
 import type { Partition } from './partition.js';
 import type { RequestingPage } from './requests.js';
 import { Surface } from './surface.js';
@@ -61,6 +64,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly isTrusted: boolean;
   readonly shownFiles = new Set<string>();
   readonly navigation: Navigation;
+  readonly input: PageInput;
   openHandler: WindowOpenHandler | null = null;
   /** Targets that the shell's debugger has heard of. */
   readonly toldTargets = new Set<string>();
@@ -69,11 +73,16 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly #frames: Frames;
   readonly #disableDialogs: boolean;
   readonly #link: PageLink;
+  readonly #entrance: KeyEntrance;
+  /** Makes the page see itself focused wherever the keyboard is, for its client and while that is lent. */
+  #actsFocused: Promise<unknown> | null = null;
   #destroyed = false;
   #crashed = false;
   /** The kind of the dialog that the page shows. */
   #dialog: Protocol.Page.DialogType | null = null;
+  #dialogFrame: string | undefined;
   #load: { url: string; options: LoadOptions } | null = null;
+  #session: Session | null = null;
   #zoom = 1;
   #userAgent: string;
   #devTools = false;
@@ -132,13 +141,28 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       translate: (method, params, session, isRoot) => translateCommand(this, core, method, params, session, isRoot),
       filter: (method, params) => translateMessage(this, core, method, params),
     });
-    this.debugger.on('detach', () => this.#answerDialog());
+    this.debugger.on('detach', () => {
+      this.#answerDialog();
+      this.#actsFocused = null;
+      this.seeFocused(false);
+    });
     // Chromium keeps the zoom for a host, not for a view.
     this.on('did-navigate', () => {
       if (this.#zoom !== 1) this.setZoomFactor(this.#zoom);
     });
     core.permissions.watch(this);
+    this.#entrance = new KeyEntrance(this, core.requests);
+    this.input = new PageInput(this, this.#entrance, core.keyboard);
+    this.on('did-navigate', () => {
+      this.#entrance.documentChanged();
+      this.input.focusedFrame = null;
+    });
+    // So that the first key finds it open.
+    this.on('dom-ready', () => {
+      if (this.#actsFocused) this.#entrance.open().catch(() => {});
+    });
     this.#frames = new Frames({
+      meetEntrance: (session) => this.#entrance.found(session),
       install: (session, world) => core.permissions.install(this, session, world),
       connection: core.connection,
       requests: core.requests,
@@ -191,12 +215,20 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   /** Resolves when the page's process has taken up what every document needs. */
   #prepare(session: Session): Promise<unknown> {
+    this.#session = session;
     this.navigation.listen(session, this.targetId);
     session.on('Inspector.targetReloadedAfterCrash', () => {
       this.#crashed = false;
     });
     session.on('Page.windowOpen', (event) => this.#core.popups.opened(this, event));
-    session.on('Page.javascriptDialogOpening', ({ type }) => {
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) this.#dialog = null;
+    });
+    session.on('Page.frameDetached', ({ frameId }) => {
+      if (frameId === this.#dialogFrame) this.#dialog = null;
+    });
+    session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
+      this.#dialogFrame = frameId;
       this.#dialog = type;
       if (!this.debugger.isAttached() || this.#disableDialogs) this.#answerDialog();
     });
@@ -222,8 +254,16 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.#menuAsked(report).catch(() => {
         // The window has gone, and nobody waits for its menu.
       });
-    } else if (report.report === 'focus') this.#core.focusMoved(this);
-    else askAboutKey(this, report, session, contextId);
+    } else if (report.report === 'focus') {
+      this.input.focusedFrame = session === this.#session ? null : session;
+      if (!this.#actsFocused) this.#core.focusMoved(this);
+    } else if (report.report === 'press') {
+      if (!this.input.takePress()) this.#core.focusMoved(this);
+    } else if (report.report === 'typing') {
+      if (this.#core.focused === this) this.#core.keyboard.heard(report);
+    } else {
+      askAboutKey(this, report, session, contextId, this.input.wayFor(session, session === this.#session));
+    }
   }
 
   /** The frame in question knows its place on the screen, but not in the page. */
@@ -273,6 +313,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   processGone(status: string, exitCode: number): void {
     if (this.#isGone) return;
     this.#crashed = true;
+    this.#dialog = null;
     this.navigation.crashed();
     const reason = GONE_REASONS[status] ?? 'crashed';
     this.emit('render-process-gone', createEvent(), { reason, exitCode });
@@ -324,6 +365,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   loadURL(url: string, options: LoadOptions = {}): Promise<void> {
     if (this.#destroyed) return Promise.reject(new Error('The page is destroyed'));
     if (options.userAgent) this.setUserAgent(options.userAgent);
+    this.#answerDialog();
     this.#revive();
     if (this.isTrusted) this.#core.permissions.letReachLocalServers(url);
     const done = this.navigation.load(url, options);
@@ -333,6 +375,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   reload(): void {
+    this.#answerDialog();
     this.#revive();
     this.navigation.expect();
     this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'reload', args: [] }));
@@ -346,6 +389,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     const { entries, currentIndex } = this.navigation.history;
     const entry = entries[currentIndex + offset];
     if (!entry) return;
+    this.#answerDialog();
     this.navigation.expect();
     this.run((session) => session.post('Page.navigateToHistoryEntry', { entryId: entry.id }));
   }
@@ -419,6 +463,14 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   /** An open dialog stops the page, so one that the shell's debugger does not answer is answered here. */
+  get hasDialog(): boolean {
+    return this.#dialog !== null;
+  }
+
+  answerDialog(): void {
+    this.#answerDialog();
+  }
+
   #answerDialog(): void {
     if (!this.#dialog) return;
     const accept = this.#dialog === 'alert';
@@ -513,8 +565,38 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   focus(): void {
-    this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'focus', args: [] }));
+    this.takeKeyboard();
     this.#core.focusMoved(this);
+  }
+
+  get hasForeignFrames(): boolean {
+    return this.#frames.hasForeign;
+  }
+
+  /** From now on the page sees itself focused, as long as its client stays. */
+  actFocused(): Promise<unknown> {
+    if (!this.#actsFocused) {
+      this.#actsFocused = this.seeFocused(true);
+      this.#entrance.open().catch(() => {});
+    }
+    return this.#actsFocused;
+  }
+
+  seeFocused(on: boolean): Promise<unknown> {
+    if (!on && this.#actsFocused) return Promise.resolve();
+    this.#frames.seeFocused(on);
+    return this.ask((session) => session.send('Emulation.setFocusEmulationEnabled', { enabled: on })).catch(() => {});
+  }
+
+  /** Chromium gives the keyboard to a page as it hands it a press; without a button the page itself sees nothing. */
+  takeKeyboard(): Promise<unknown> {
+    const press = { type: 'mousePressed' as const, x: 0, y: 0, button: 'none' as const };
+    return this.ask((session) => session.send('Input.dispatchMouseEvent', press)).catch(() => {});
+  }
+
+  /** After the keyboard was elsewhere Chromium goes on sending composed text there, until the field says something new. */
+  wakeInputMethod(): void {
+    this.run((session) => session.post('Runtime.evaluate', { expression: callText(announceField) }));
   }
 
   isFocused(): boolean {

@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { LoadOptions, ResourceType } from '../contract.js';
 import { isInnerFile, isStart, toOuter } from './addresses.js';
 import type { Connection } from './connection.js';
+import { ENTRANCE_RESPONSE, isEntrance } from './key-entrance.js';
 import { serveFile } from './local-files.js';
 import { isForMailProgram } from './mail-links.js';
 import type { Partition } from './partition.js';
@@ -121,6 +122,10 @@ export class Requests {
     this.#own.add(targetId);
   }
 
+  isOwn(targetId: string): boolean {
+    return this.#own.has(targetId);
+  }
+
   /** Whether a frame, or a target that is one, lies in this page. */
   owns(page: RequestingPage, frameId: string): boolean {
     return this.#frames.get(frameId)?.page === page;
@@ -183,6 +188,11 @@ export class Requests {
         responseCode: 200,
         responseHeaders: EMPTY_PAGE,
       });
+      return;
+    }
+    // Only in the engine's own frame: any page can learn the address.
+    if (this.#own.has(frameId) && isEntrance(request.url)) {
+      this.#connection.browser.post('Fetch.fulfillRequest', { requestId, ...ENTRANCE_RESPONSE });
       return;
     }
     if (isForMailProgram(request.url)) {

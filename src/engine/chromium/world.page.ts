@@ -3,6 +3,10 @@ import type { ContextMenuFacts, KeyInput } from '../contract.js';
 /** What the engine's own world in each frame tells. */
 export type WorldReport =
   | { report: 'focus' }
+  /** A mouse button or a finger has gone down. */
+  | { report: 'press' }
+  /** A key has been pressed that others don't modify, or an input method has begun or ended a word. */
+  | { report: 'typing'; isComposing: boolean; at: number }
   | { report: 'title'; title: string }
   | { report: 'icons'; urls: string[] }
   /** `place` is where in the whole window of the given size, title bar included. */
@@ -16,6 +20,21 @@ export function pageWorld(binding: string, filesHost: string): void {
   const tell = (report: WorldReport) => send(JSON.stringify(report));
 
   addEventListener('focus', () => tell({ report: 'focus' }), true);
+  addEventListener('pointerdown', (event) => event.isTrusted && tell({ report: 'press' }), true);
+  const tellTyping = (event: Event, isComposing: boolean) =>
+    tell({ report: 'typing', isComposing, at: performance.timeOrigin + event.timeStamp });
+  addEventListener('compositionstart', (event) => tellTyping(event, true), true);
+  addEventListener('compositionend', (event) => tellTyping(event, false), true);
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!event.isTrusted || event.isComposing || event.keyCode === 229) return;
+      if (!['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'].includes(event.key)) {
+        tellTyping(event, false);
+      }
+    },
+    true,
+  );
 
   addEventListener(
     'contextmenu',
