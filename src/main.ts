@@ -3,9 +3,9 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { Composed } from './composition.js';
-import { beginEngine } from './engine/chromium/beginning.js';
+import { beginEngine } from './engine/chromium/start/beginning.js';
 import type { BrowserWindow, Engine } from './engine/contract.js';
-import { enterShell } from './shell/entry.js';
+import { enterShell } from './shell/start/entry.js';
 
 const here = dirname(fileURLToPath(import.meta.url));
 const repository = dirname(dirname(here));

@@ -4,7 +4,7 @@ import { fileHandlers } from './files/handlers.js';
 import { PreviewWatchers } from './files/preview-watchers.js';
 import { imageHandlers } from './images/handlers.js';
 import { copyImageFromUrl, saveImageFromUrl } from './images/image-actions.js';
-import type { Shell } from './start-up.js';
+import type { Shell } from './start/start-up.js';
 
 /** What the page gets of the user's files and images, and what its context menu does with images. */
 export function setUpFileServices({ engine, places, isWsl, send }: Shell, getMainWindow: () => BrowserWindow | null) {

@@ -2,7 +2,7 @@ import { fieldsOf, type MessageHandlers, type RequestHandlers } from '../bridge/
 import { defaultProjectDirSetting, sanitizeWorkspaceCwd } from './backend/locations.js';
 import { versionInfo } from './backend/version.js';
 import { recentLogs, revealLog } from './desktop-log.js';
-import type { Shell } from './start-up.js';
+import type { Shell } from './start/start-up.js';
 
 type ShellRequest =
   | 'quor:connection'

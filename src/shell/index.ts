@@ -1,9 +1,9 @@
-export { setUpDesktopServices } from './desktop-services.js';
-export { type Entered, enterShell } from './entry.js';
+export { setUpDesktopServices } from './desktop/desktop-services.js';
 export { setUpFileServices } from './file-services.js';
 export { declareMediaProtocol, registerMediaProtocol } from './files/media-protocol.js';
 export { sensitiveFileBlockReason } from './files/path-guard.js';
 export { shellHandlers, shellMessageHandlers } from './handlers.js';
+export { type Entered, enterShell } from './start/entry.js';
 export {
   LOAD_STEPS,
   type LoadSteps,
@@ -12,7 +12,7 @@ export {
   type ReadySteps,
   type Shell,
   startShell,
-} from './start-up.js';
+} from './start/start-up.js';
 export { windowHandlers, windowMessageHandlers } from './window/handlers.js';
 export { getAppIconPath } from './window/look.js';
 export type { BrowserHost, MainWindow } from './window/main-window.js';

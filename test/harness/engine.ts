@@ -1,8 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beginEngine } from '../../src/engine/chromium/beginning.js';
 import { createChromiumEngine } from '../../src/engine/chromium/engine.js';
+import { beginEngine } from '../../src/engine/chromium/start/beginning.js';
 import type { BrowserWindow, Engine, EngineTest, WebContents, WebContentsView } from '../../src/engine/contract.js';
 
 export interface TestEngine extends Engine {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import type { BootProgressState } from '../../src/bridge/index.js';
-import { BootProgress, clampBootProgress } from '../../src/shell/boot-progress.js';
+import { BootProgress, clampBootProgress } from '../../src/shell/backend/boot-progress.js';
 
 function setUp(env: NodeJS.ProcessEnv = {}) {
   const sent: BootProgressState[] = [];

@@ -3,9 +3,9 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, wri
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
-import { testKey } from '../../src/engine/chromium/key-store.js';
-import { createSafeStorage } from '../../src/engine/chromium/safe-storage.js';
-import { COLLECT_VAULT_FILE, vaultHandlers } from '../../src/shell/collect-vault.js';
+import { testKey } from '../../src/engine/chromium/desktop/key-store.js';
+import { createSafeStorage } from '../../src/engine/chromium/desktop/safe-storage.js';
+import { COLLECT_VAULT_FILE, vaultHandlers } from '../../src/shell/desktop/collect-vault.js';
 
 let folder: string;
 let path: string;

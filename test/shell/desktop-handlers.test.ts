@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import type { FileDialogOptions, NotificationOptions } from '../../src/engine/contract.js';
 import { readDefaultProjectDir } from '../../src/shell/backend/locations.js';
 import { thisMachine } from '../../src/shell/backend/machine.js';
-import { type DesktopHandlersOptions, desktopHandlers } from '../../src/shell/desktop-handlers.js';
+import { type DesktopHandlersOptions, desktopHandlers } from '../../src/shell/desktop/desktop-handlers.js';
 import { fakePlaces } from './backend/fake-machine.js';
 
 function setUp(userData: string, supported = true) {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
-import { loadTerminalLibrary } from '../../src/shell/terminal-library.js';
+import { loadTerminalLibrary } from '../../src/shell/terminal/terminal-library.js';
 import { startShell } from '../harness/shell.js';
 import { startSite } from '../harness/site.js';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { type ExternalUrlOptions, literalForCmd, openExternalUrl } from '../../src/shell/external-url.js';
+import { type ExternalUrlOptions, literalForCmd, openExternalUrl } from '../../src/shell/desktop/external-url.js';
 
 function desktop(answers: { openExternal?: Error; openPath?: string | Error; show?: Error; isWsl?: boolean } = {}) {
   const calls: unknown[] = [];

@@ -3,12 +3,6 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { loadInstallStamp, reportInstallStamp } from '../../src/shell/install-stamp.js';
-import {
-  type LaunchAttribution,
-  LaunchAttributionRecord,
-  parseLaunchAttribution,
-} from '../../src/shell/launch-attribution.js';
 import {
   browserProtectedFileRoots,
   nativeQuorRoot,
@@ -16,6 +10,12 @@ import {
   readAnalyticsIdentity,
   resolveQuorHome,
 } from '../../src/shell/quor-home.js';
+import { loadInstallStamp, reportInstallStamp } from '../../src/shell/start/install-stamp.js';
+import {
+  type LaunchAttribution,
+  LaunchAttributionRecord,
+  parseLaunchAttribution,
+} from '../../src/shell/start/launch-attribution.js';
 
 const root = mkdtempSync(join(tmpdir(), 'quor-launch-'));
 after(() => rmSync(root, { recursive: true }));

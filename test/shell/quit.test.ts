@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test, { type TestContext } from 'node:test';
-import { QuitSequence, TEARDOWN_STEPS, type Teardown } from '../../src/shell/quit.js';
+import { QuitSequence, TEARDOWN_STEPS, type Teardown } from '../../src/shell/start/quit.js';
 import { cancellable, fakeWindow } from './fake-engine.js';
 
 function setUp(t: TestContext, platform: NodeJS.Platform = 'linux') {

@@ -2,8 +2,8 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { PseudoTerminals } from '../../src/shell/terminal/pseudo-terminal.js';
+import { loadTerminalLibrary } from '../../src/shell/terminal/terminal-library.js';
 import { Terminals } from '../../src/shell/terminal/terminals.js';
-import { loadTerminalLibrary } from '../../src/shell/terminal-library.js';
 import { longestStall } from './stall.js';
 import { FakePage } from './terminal/fake-page.js';
 

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import test from 'node:test';
-import { ensureWslWindowsFonts } from '../../src/shell/wsl-fonts.js';
+import { ensureWslWindowsFonts } from '../../src/shell/start/wsl-fonts.js';
 
 test('the Windows fonts are wired once, and only under WSL', (t) => {
   const userHome = mkdtempSync(join(tmpdir(), 'quor-fonts-'));

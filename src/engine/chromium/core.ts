@@ -1,19 +1,19 @@
 import type { Protocol } from 'devtools-protocol';
 import type { NativeImage, TestSettings } from '../contract.js';
-import { viewStartingAt } from './addresses.js';
-import type { Connection } from './connection.js';
-import { Downloads } from './downloads.js';
-import type { Host } from './host.js';
-import { type HostWindow, paintUnseen } from './host-window.js';
-import type { Ipc } from './ipc.js';
-import { Keyboard } from './keyboard.js';
-import { FIRST_VIEW, type Launched } from './launch.js';
-import type { Page } from './page.js';
-import type { Partition } from './partition.js';
-import { Permissions } from './permissions.js';
-import { Popups } from './popups.js';
-import type { Requests } from './requests.js';
-import { SpareFrame } from './spare-frame.js';
+import type { Host } from './host/host.js';
+import { type HostWindow, paintUnseen } from './host/host-window.js';
+import { SpareFrame } from './host/spare-frame.js';
+import { Keyboard } from './input/keyboard.js';
+import type { Ipc } from './page/ipc.js';
+import type { Page } from './page/page.js';
+import { Permissions } from './page/permissions.js';
+import { Popups } from './page/popups.js';
+import { Downloads } from './partition/downloads.js';
+import type { Partition } from './partition/partition.js';
+import type { Requests } from './partition/requests.js';
+import { viewStartingAt } from './protocol/addresses.js';
+import type { Connection } from './protocol/connection.js';
+import { FIRST_VIEW, type Launched } from './start/launch.js';
 
 export interface CoreOptions {
   userData: string;

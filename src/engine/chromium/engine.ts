@@ -8,26 +8,26 @@ import type {
   WebContents,
   WebPreferences,
 } from '../contract.js';
-import type { Beginning } from './beginning.js';
-import { createClipboard } from './clipboard.js';
-import { PartitionCookies } from './cookies.js';
 import { Core } from './core.js';
-import { createDesktopShell, createRecordedShell } from './desktop-shell.js';
-import { createDialogs } from './dialogs.js';
-import { createEvent, TypedEmitter } from './emitter.js';
+import { createClipboard } from './desktop/clipboard.js';
+import { createDesktopShell, createRecordedShell } from './desktop/desktop-shell.js';
+import { systemKey, testKey } from './desktop/key-store.js';
+import { createNotifications, createRecordedNotifications } from './desktop/notification.js';
+import { createSafeStorage } from './desktop/safe-storage.js';
+import { createScreen } from './desktop/screen.js';
 import { createFromBuffer } from './image/native-image.js';
-import { Ipc } from './ipc.js';
-import { systemKey, testKey } from './key-store.js';
-import { DEFAULT_PARTITION, type Launched } from './launch.js';
-import { createMenus } from './menus.js';
-import { createNotifications, createRecordedNotifications } from './notification.js';
-import { Page } from './page.js';
-import { Partition } from './partition.js';
-import { createSafeStorage } from './safe-storage.js';
-import { createScreen } from './screen.js';
-import { clickAt, picture, press } from './test-input.js';
-import { View } from './view.js';
-import { Window } from './window.js';
+import { clickAt, picture, press } from './input/test-input.js';
+import { Ipc } from './page/ipc.js';
+import { Page } from './page/page.js';
+import { PartitionCookies } from './partition/cookies.js';
+import { Partition } from './partition/partition.js';
+import { createEvent, TypedEmitter } from './protocol/emitter.js';
+import type { Beginning } from './start/beginning.js';
+import { DEFAULT_PARTITION, type Launched } from './start/launch.js';
+import { createDialogs } from './window/dialogs.js';
+import { createMenus } from './window/menus.js';
+import { View } from './window/view.js';
+import { Window } from './window/window.js';
 
 /** The whole engine, complete at once; it is ready when Chromium is. */
 export function createChromiumEngine(beginning: Beginning): Engine {

@@ -2,7 +2,7 @@ import type { KeyObject } from 'node:crypto';
 import http from 'node:http';
 import https from 'node:https';
 import { createDiagnosticRequestProof, DIAGNOSTIC_REQUEST_PROOF_HEADER } from '../../support/index.js';
-import { resolveTimeoutMs } from '../timeout.js';
+import { resolveTimeoutMs } from './timeout.js';
 
 export const SESSION_TOKEN_HEADER = 'X-Quor-Session-Token';
 

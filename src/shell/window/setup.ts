@@ -2,7 +2,7 @@ import { pathToFileURL } from 'node:url';
 import type { Menu } from '../../engine/contract.js';
 import { recordSupportDiagnostic } from '../../support/index.js';
 import { resolveRendererIndex } from '../backend/locations.js';
-import type { Shell } from '../start-up.js';
+import type { Shell } from '../start/start-up.js';
 import { buildApplicationMenu } from './application-menu.js';
 import { MainWindow, type MainWindowOptions } from './main-window.js';
 

@@ -1,6 +1,6 @@
 import { BrowserRuntimeEventBus } from '../../../src/browser-runtime/events/event-bus.js';
 import { EVENT_TYPES } from '../../../src/browser-runtime/events/event-types.js';
-import { createEvent, TypedEmitter } from '../../../src/engine/chromium/emitter.js';
+import { createEvent, TypedEmitter } from '../../../src/engine/chromium/protocol/emitter.js';
 import type { Debugger, DebuggerEvents } from '../../../src/engine/contract.js';
 
 export interface SentCommand {

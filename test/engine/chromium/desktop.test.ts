@@ -3,12 +3,12 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { createClipboard } from '../../../src/engine/chromium/clipboard.js';
-import { createDesktopShell, createRecordedShell } from '../../../src/engine/chromium/desktop-shell.js';
+import { createClipboard } from '../../../src/engine/chromium/desktop/clipboard.js';
+import { createDesktopShell, createRecordedShell } from '../../../src/engine/chromium/desktop/desktop-shell.js';
+import { createNotifications, createRecordedNotifications } from '../../../src/engine/chromium/desktop/notification.js';
+import { createScreen } from '../../../src/engine/chromium/desktop/screen.js';
 import { createFromBuffer } from '../../../src/engine/chromium/image/native-image.js';
-import { createNotifications, createRecordedNotifications } from '../../../src/engine/chromium/notification.js';
-import { createRecords, createTestSettings } from '../../../src/engine/chromium/records.js';
-import { createScreen } from '../../../src/engine/chromium/screen.js';
+import { createRecords, createTestSettings } from '../../../src/engine/chromium/start/records.js';
 import { buildPng } from './image/build-png.js';
 
 test('in tests the desktop is only told about', async () => {

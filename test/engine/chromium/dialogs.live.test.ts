@@ -3,13 +3,13 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { type Chromium, findChromium, startChromium } from '../../../src/engine/chromium/browser-process.js';
 import type { Core } from '../../../src/engine/chromium/core.js';
-import { createDialogs } from '../../../src/engine/chromium/dialogs.js';
-import { Host } from '../../../src/engine/chromium/host.js';
-import { type HostServer, startHostServer } from '../../../src/engine/chromium/host-server.js';
-import { createMenus } from '../../../src/engine/chromium/menus.js';
-import { clickAt, press } from '../../../src/engine/chromium/test-input.js';
+import { Host } from '../../../src/engine/chromium/host/host.js';
+import { type HostServer, startHostServer } from '../../../src/engine/chromium/host/host-server.js';
+import { clickAt, press } from '../../../src/engine/chromium/input/test-input.js';
+import { type Chromium, findChromium, startChromium } from '../../../src/engine/chromium/start/browser-process.js';
+import { createDialogs } from '../../../src/engine/chromium/window/dialogs.js';
+import { createMenus } from '../../../src/engine/chromium/window/menus.js';
 import type { BrowserWindow, FileDialogOptions } from '../../../src/engine/contract.js';
 
 const WINDOW = {} as BrowserWindow;

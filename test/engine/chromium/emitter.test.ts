@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import { Worker } from 'node:worker_threads';
-import { createCancellableEvent, createEvent, TypedEmitter } from '../../../src/engine/chromium/emitter.js';
+import { createCancellableEvent, createEvent, TypedEmitter } from '../../../src/engine/chromium/protocol/emitter.js';
 import type { EngineEvent } from '../../../src/engine/contract.js';
 
 interface Events {
@@ -43,7 +43,7 @@ test('only an event that can be cancelled is cancelled', () => {
 test('an error of a listener is uncaught, but the emitting code and the other listeners go on', async () => {
   const worker = new Worker(
     `(async () => {
-      const { TypedEmitter, createEvent } = await import(${JSON.stringify(new URL('../../../src/engine/chromium/emitter.js', import.meta.url).href)});
+      const { TypedEmitter, createEvent } = await import(${JSON.stringify(new URL('../../../src/engine/chromium/protocol/emitter.js', import.meta.url).href)});
       const source = new TypedEmitter();
       const { parentPort } = require('node:worker_threads');
       source.on('close', () => { throw new Error('from the listener'); });

@@ -1,5 +1,5 @@
-import { beginEngine } from '../../../src/engine/chromium/beginning.js';
 import { createChromiumEngine } from '../../../src/engine/chromium/engine.js';
+import { beginEngine } from '../../../src/engine/chromium/start/beginning.js';
 
 /**
  * A small shell of its own process: one window on the profile in its first argument. It tells its test what happens;

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, readlinkSync, rmSync, truncateSync, writeFile
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { fileResponse } from '../../../src/engine/chromium/file-response.js';
+import { fileResponse } from '../../../src/engine/chromium/partition/file-response.js';
 
 function file(t: TestContext, name: string, content: string | Uint8Array): string {
   const folder = mkdtempSync(join(tmpdir(), 'file-response-'));

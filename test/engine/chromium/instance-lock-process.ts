@@ -1,4 +1,4 @@
-import { InstanceLock } from '../../../src/engine/chromium/instance-lock.js';
+import { InstanceLock } from '../../../src/engine/chromium/desktop/instance-lock.js';
 
 /**
  * The process of the tests: asks for the lock of the folder in its first argument when it is told to, reports what

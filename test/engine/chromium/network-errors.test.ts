@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { networkErrorName, networkErrorNumber } from '../../../src/engine/chromium/network-errors.js';
+import { networkErrorName, networkErrorNumber } from '../../../src/engine/chromium/protocol/network-errors.js';
 
 test('error texts of the protocol get their name and number', () => {
   const cases: [text: string, name: string, number: number][] = [

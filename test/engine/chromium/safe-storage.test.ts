@@ -3,8 +3,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { systemKey, testKey } from '../../../src/engine/chromium/key-store.js';
-import { createSafeStorage } from '../../../src/engine/chromium/safe-storage.js';
+import { systemKey, testKey } from '../../../src/engine/chromium/desktop/key-store.js';
+import { createSafeStorage } from '../../../src/engine/chromium/desktop/safe-storage.js';
 
 function temporaryFolder(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'safe-storage-'));

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import test, { type TestContext } from 'node:test';
 import { type FetchJsonOptions, fetchJson } from '../../../src/shell/backend/json-client.js';
 import { backendUrl } from '../../../src/shell/backend/supervisor.js';
-import { resolveTimeoutMs } from '../../../src/shell/timeout.js';
+import { resolveTimeoutMs } from '../../../src/shell/backend/timeout.js';
 
 interface Seen {
   method: string | undefined;

@@ -6,10 +6,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { BackendExit, BootProgressState } from '../../../src/bridge/index.js';
+import { BootProgress } from '../../../src/shell/backend/boot-progress.js';
 import { type Machine, thisMachine } from '../../../src/shell/backend/machine.js';
 import type { Places } from '../../../src/shell/backend/places.js';
 import { BackendSupervisor, type SupervisorOptions } from '../../../src/shell/backend/supervisor.js';
-import { BootProgress } from '../../../src/shell/boot-progress.js';
 import { DesktopLog } from '../../../src/shell/desktop-log.js';
 import { FaultReporter } from '../../../src/shell/fault-report.js';
 

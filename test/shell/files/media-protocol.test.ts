@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { fileResponse } from '../../../src/engine/chromium/file-response.js';
+import { fileResponse } from '../../../src/engine/chromium/partition/file-response.js';
 import { registerMediaProtocol } from '../../../src/shell/files/media-protocol.js';
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'quor-media-')));

@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
-import { createClipboard } from '../../../src/engine/chromium/clipboard.js';
+import { createClipboard } from '../../../src/engine/chromium/desktop/clipboard.js';
 import { createFromBuffer } from '../../../src/engine/chromium/image/native-image.js';
 import { writePng } from '../../../src/engine/chromium/image/png-writer.js';
 import type { Dialogs, FileDialogOptions } from '../../../src/engine/contract.js';

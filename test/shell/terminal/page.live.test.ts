@@ -6,8 +6,8 @@ import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { type MessageHandlers, type RequestHandlers, registerHandlers } from '../../../src/bridge/index.js';
 import type { PseudoTerminals } from '../../../src/shell/terminal/pseudo-terminal.js';
+import { loadTerminalLibrary } from '../../../src/shell/terminal/terminal-library.js';
 import { Terminals, terminalHandlers } from '../../../src/shell/terminal/terminals.js';
-import { loadTerminalLibrary } from '../../../src/shell/terminal-library.js';
 import { load, startEngine } from '../../harness/engine.js';
 import { startSite } from '../../harness/site.js';
 

@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { PseudoTerminals } from '../../../src/shell/terminal/pseudo-terminal.js';
+import { loadTerminalLibrary } from '../../../src/shell/terminal/terminal-library.js';
 import { Terminals } from '../../../src/shell/terminal/terminals.js';
-import { loadTerminalLibrary } from '../../../src/shell/terminal-library.js';
 import { longestStall } from '../stall.js';
 import { FakePage } from './fake-page.js';
 

@@ -1,0 +1,236 @@
+import type { Protocol } from 'devtools-protocol';
+import type { Display, Rectangle } from '../../contract.js';
+import type { Session } from '../protocol/connection.js';
+import { callText } from '../protocol/page-script.js';
+import type { Host } from './host.js';
+import { watchWindow } from './host-window.page.js';
+
+export const OFF_SCREEN = -4000;
+/** A move or a resize has ended when nothing has changed for this long, in milliseconds. */
+const QUIET = 250;
+/** So many looks at a window that does not change mean that nobody manages windows here. */
+const PATIENCE = 4;
+/** How often the page looks where its window stands, in milliseconds. */
+const LOOK_EVERY = 300;
+const BINDING = 'quorWindowReport';
+
+export type WindowMode = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+/** Where the window really is; the size is that of the content. */
+export interface WindowFacts {
+  bounds: Rectangle;
+  mode: WindowMode;
+}
+
+export interface HostWindowParts {
+  browser: Session;
+  host: Host;
+  /** Without a screen: the window is where it is told to be, and nobody moves it. */
+  isHeadless: boolean;
+  /** Called when the screens are first known, and when they may have changed. */
+  setDisplays(displays: Display[]): void;
+}
+
+/**
+ * Chromium's real window. A hidden one stands off the screen, where its pages go on painting. Window managers that keep
+ * windows in sight leave no other way than to minimise.
+ */
+export class HostWindow {
+  /** At each step of a change that the user makes. */
+  onResize: (size: WindowSize) => void = () => {};
+  onSettled: (facts: WindowFacts) => void = () => {};
+  onMinimized: (isMinimized: boolean) => void = () => {};
+  /** Whether it really is an icon, and not off the screen. */
+  isMinimized = false;
+  /** The user wants to close the window, which stays until the shell has agreed. */
+  onClose: () => void = () => {};
+  readonly #parts: HostWindowParts;
+  readonly #id: number;
+  /** What Chromium's own title bar and borders take. */
+  readonly #frame: { width: number; height: number };
+  /** Whether a hidden window can stand off the screen. */
+  readonly #canLeave: boolean;
+  /** Without a window manager nobody maximises or minimises a window; it can only be put in the same place. */
+  #hasManager: boolean;
+  #mode: WindowMode = 'normal';
+  #wanted: { bounds: Rectangle; mode: WindowMode; visible: boolean } | null = null;
+  #wasShown = false;
+  #changes = 0;
+  /** False while the shell's own command takes effect. */
+  #byUser = true;
+  /** How often the window was found not to have become what it was told to. */
+  #refusals = 0;
+  #timer: NodeJS.Timeout | undefined;
+
+  private constructor(parts: HostWindowParts, id: number, bounds: Protocol.Browser.Bounds, size: WindowSize) {
+    this.#parts = parts;
+    this.#id = id;
+    this.#frame = { width: (bounds.width ?? 0) - size.width, height: (bounds.height ?? 0) - size.height };
+    this.#canLeave = parts.isHeadless || (bounds.left ?? 0) <= OFF_SCREEN / 2;
+    this.#hasManager = !parts.isHeadless;
+  }
+
+  static async open(parts: HostWindowParts): Promise<HostWindow> {
+    const { windowId, bounds, size } = await read(parts);
+    const window = new HostWindow(parts, windowId, bounds, size);
+    if (!parts.isHeadless) window.#watch();
+    return window;
+  }
+
+  place(bounds: Rectangle, mode: WindowMode, visible: boolean): void {
+    this.#wanted = { bounds, mode, visible };
+    this.#byUser = false;
+    this.#wasShown ||= visible;
+    this.#carryOut();
+    this.#changed();
+  }
+
+  /** Brings the window before those of other programs. */
+  activate(): void {
+    if (!this.#parts.isHeadless) this.#parts.host.session.post('Page.bringToFront');
+  }
+
+  /** What comes of a change is told once it has settled. */
+  #changed(): void {
+    if (this.#parts.isHeadless) return;
+    this.#changes += 1;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => {
+      this.#settle().catch(() => {
+        // The window has gone, which its pages tell.
+      });
+    }, QUIET);
+    this.#timer.unref();
+  }
+
+  #watch(): void {
+    const { session } = this.#parts.host;
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== BINDING) return;
+      const { isHidden, ...size } = JSON.parse(payload) as WindowSize & { isHidden: boolean };
+      if (isHidden) this.#minimized(true);
+      else if (this.#byUser && this.#wanted?.visible) this.onResize(size);
+      this.#changed();
+    });
+    session.on('Page.javascriptDialogOpening', () => {
+      session.post('Page.handleJavaScriptDialog', { accept: false });
+      this.onClose();
+    });
+    session.post('Runtime.addBinding', { name: BINDING });
+    // A page that nobody has used may not ask before it leaves.
+    session.post('Runtime.evaluate', {
+      expression: callText(watchWindow, BINDING, LOOK_EVERY),
+      userGesture: true,
+    });
+  }
+
+  #minimized(isMinimized: boolean): void {
+    if (this.isMinimized === isMinimized) return;
+    this.isMinimized = isMinimized;
+    this.onMinimized(isMinimized);
+  }
+
+  #carryOut(): void {
+    const { bounds, mode, visible } = this.#wanted!;
+    if (visible && mode !== 'minimized') this.#show(bounds, mode);
+    else if (!this.#hasManager || (!visible && this.#canLeave)) {
+      this.#setMode('normal');
+      this.#setBounds({ ...bounds, x: OFF_SCREEN });
+    } else if (this.#wasShown) this.#setMode('minimized');
+    // A new window has to paint before it is shown, so here it is seen a moment too early.
+    else this.#show(bounds, mode === 'minimized' ? 'normal' : mode);
+  }
+
+  #show(bounds: Rectangle, mode: WindowMode): void {
+    const { isHeadless } = this.#parts;
+    if (mode !== 'normal' && this.#hasManager) {
+      this.#setMode(mode);
+      return;
+    }
+    this.#setMode('normal');
+    this.#setBounds(bounds, mode === 'normal' || isHeadless);
+    if (mode === 'fullscreen' && !isHeadless) this.#setMode(mode);
+  }
+
+  #setMode(mode: WindowMode): void {
+    if (this.#mode === mode) return;
+    // From one of the other modes to the next the way leads over this one.
+    if (this.#mode !== 'normal' && mode !== 'normal') this.#post({ windowState: 'normal' });
+    this.#mode = mode;
+    this.#minimized(mode === 'minimized');
+    this.#post({ windowState: mode });
+  }
+
+  #setBounds({ x, y, width, height }: Rectangle, withFrame = true): void {
+    const frame = withFrame ? this.#frame : { width: 0, height: 0 };
+    this.#post({ left: x, top: y, width: width + frame.width, height: height + frame.height });
+  }
+
+  #post(bounds: Protocol.Browser.Bounds): void {
+    this.#parts.browser.post('Browser.setWindowBounds', { windowId: this.#id, bounds });
+  }
+
+  async #settle(): Promise<void> {
+    const change = this.#changes;
+    const { bounds, size } = await read(this.#parts);
+    if (change !== this.#changes) return;
+    const mode = bounds.windowState ?? 'normal';
+    const wanted = this.#wanted;
+    if (!this.#byUser && this.#hasManager && this.#mode !== 'normal' && mode === 'normal') {
+      this.#refusals += 1;
+      if (this.#refusals === PATIENCE) {
+        this.#hasManager = false;
+        this.#mode = 'normal';
+        this.#carryOut();
+      }
+      this.#changed();
+      return;
+    }
+    this.#refusals = 0;
+    this.#byUser = true;
+    this.#mode = mode;
+    this.#minimized(mode === 'minimized');
+    // Pages that go on painting are not told when they can be seen again.
+    if (this.isMinimized) this.#changed();
+    const isOut = (bounds.left ?? 0) <= OFF_SCREEN / 2;
+    // Where a window stands that is not to be seen says nothing.
+    if (isOut || !wanted?.visible || !this.#hasManager) return;
+    this.onSettled({ bounds: { x: bounds.left ?? 0, y: bounds.top ?? 0, ...size }, mode });
+  }
+}
+
+export interface WindowSize {
+  width: number;
+  height: number;
+}
+
+async function read({ browser, host, isHeadless, setDisplays }: HostWindowParts) {
+  const [window, size, screens] = await Promise.all([
+    browser.send('Browser.getWindowForTarget', { targetId: host.targetId }),
+    host.ask('size') as Promise<WindowSize>,
+    isHeadless ? null : host.session.send('Emulation.getScreenInfos'),
+  ]);
+  if (screens) setDisplays(screens.screenInfos.toSorted(primaryFirst).map(displayOf));
+  return { ...window, size };
+}
+
+function primaryFirst(a: Protocol.Emulation.ScreenInfo, b: Protocol.Emulation.ScreenInfo): number {
+  return Number(b.isPrimary) - Number(a.isPrimary);
+}
+
+function displayOf(screen: Protocol.Emulation.ScreenInfo): Display {
+  return {
+    id: Number(screen.id),
+    bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+    workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+    scaleFactor: screen.devicePixelRatio,
+  };
+}
+
+/**
+ * Pages in a minimised window stop painting, and pictures of them would never come, unless they and the page that holds
+ * them all believe to have the focus.
+ */
+export function paintUnseen(session: Session, on: boolean): void {
+  session.post('Emulation.setFocusEmulationEnabled', { enabled: on });
+}

@@ -1,0 +1,51 @@
+import type { Rectangle } from '../../contract.js';
+import type { FrameStyle } from './host.page.js';
+
+/** The style of a frame that has no page yet. */
+export const HIDDEN_FRAME: FrameStyle = { width: '0', height: '0', display: 'none' };
+
+/**
+ * Where and whether a page is seen in its window. A page that is hidden but must go on at full rate lies under the
+ * window's own page, since Chromium slows down what is not displayed at all.
+ */
+export class Surface {
+  bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+  /** Fills the window, whatever its size. */
+  fills = false;
+  visible = true;
+  /** Above the window's own page, counted from 1; 0 is that page, null is nowhere. */
+  level: number | null = null;
+  throttled = true;
+  radius = 0;
+  /** How many pictures are being taken of the page while it is hidden. */
+  captures = 0;
+
+  get shown(): boolean {
+    return this.visible && this.level !== null;
+  }
+
+  get style(): FrameStyle {
+    const { x, y, width, height } = this.bounds;
+    const place = this.fills
+      ? { left: '0', top: '0', width: '100%', height: '100%' }
+      : { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` };
+    const base = { ...place, opacity: '1', pointerEvents: 'auto' };
+    // Chromium draws nothing of a page that another one covers, so a picture of it would never come.
+    if (!this.shown && this.captures) {
+      return {
+        ...base,
+        zIndex: '2000000000',
+        display: 'block',
+        clipPath: 'none',
+        opacity: '0.002',
+        pointerEvents: 'none',
+      };
+    }
+    return {
+      ...base,
+      zIndex: this.shown ? String(this.level) : '-1',
+      display: this.shown || !this.throttled || this.captures ? 'block' : 'none',
+      clipPath: this.radius ? `inset(0 round ${this.radius}px)` : 'none',
+    };
+  }
+}

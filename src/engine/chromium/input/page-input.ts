@@ -1,0 +1,116 @@
+import type { Page } from '../page/page.js';
+import type { Session } from '../protocol/connection.js';
+import type { KeyEntrance } from './key-entrance.js';
+import type { Keyboard } from './keyboard.js';
+
+const KEYS = new Set(['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']);
+const MOST_TRIES = 3;
+/** In milliseconds after the answer to a press. */
+const LATEST_REPORT = 100;
+const PRESSES = new Set(['mousePressed', 'touchStart']);
+
+/** Brings the input of a page's protocol client into that page, whoever has the window's keyboard. */
+export class PageInput {
+  readonly #page: Page;
+  readonly #entrance: KeyEntrance;
+  readonly #keyboard: Keyboard;
+  /** The frame of another site that has the page's focus; it takes keys by itself. */
+  focusedFrame: Session | null = null;
+  #sent: Promise<void> = Promise.resolve();
+  #keys: Promise<unknown> = Promise.resolve();
+  #pointer: Promise<unknown> = Promise.resolve();
+  /** Presses by protocol that the page has not told of yet. */
+  readonly #presses = new Set<object>();
+
+  constructor(page: Page, entrance: KeyEntrance, keyboard: Keyboard) {
+    this.#page = page;
+    this.#entrance = entrance;
+    this.#keyboard = keyboard;
+  }
+
+  /** Whether a press that the page has seen is one of these commands. */
+  takePress(): boolean {
+    const [press] = this.#presses;
+    return press !== undefined && this.#presses.delete(press);
+  }
+
+  /** Where the page hears a key again that was held back from it. */
+  async wayFor(session: Session, isRoot: boolean): Promise<Session> {
+    return (isRoot && (await this.#entrance.opened)) || session;
+  }
+
+  /** Commands are sent in the order given, without waiting for each other's answers. */
+  send(method: string, params: Record<string, unknown>, session: Session, isRoot: boolean): Promise<unknown> {
+    let sent = () => {};
+    const before = this.#sent;
+    this.#sent = new Promise((resolve) => {
+      sent = resolve;
+    });
+    const isKey = KEYS.has(method);
+    // Keys and the pointer take two ways into the page, where one could overtake the other.
+    const others = isKey ? this.#pointer : this.#keys;
+    const answer = Promise.all([before, others, this.#page.actFocused()])
+      .then(() =>
+        isKey && isRoot ? this.#press(method, params, session, sent) : this.#point(method, params, session, sent),
+      )
+      .finally(sent);
+    const settled = Promise.allSettled([isKey ? this.#keys : this.#pointer, answer]);
+    if (isKey) this.#keys = settled;
+    else this.#pointer = settled;
+    return answer;
+  }
+
+  async #press(method: string, params: Record<string, unknown>, session: Session, sent: () => void): Promise<unknown> {
+    if (this.focusedFrame?.ended) this.focusedFrame = null;
+    // One character is like a key; longer text and compositions come only to where the keyboard is.
+    const isCharacter = method === 'Input.insertText' && /^.$/u.test(params.text as string);
+    const isKey = isCharacter || method === 'Input.dispatchKeyEvent';
+    const way = this.focusedFrame ?? (isKey ? await this.#enter() : null);
+    const send = async () => {
+      const answer =
+        way && isCharacter
+          ? way.send('Input.dispatchKeyEvent', { type: 'char', text: params.text as string })
+          : (way ?? session).sendAny(method, params);
+      sent();
+      try {
+        return await answer;
+      } catch (error) {
+        // The key has led to another document.
+        if (way?.ended) return {};
+        throw error;
+      }
+    };
+    // Tab past the last field takes the keyboard out of every page.
+    return way && params.key !== 'Tab' ? send() : this.#keyboard.lend(this.#page, send, !way);
+  }
+
+  /** The document can change while the way into it is being opened. */
+  async #enter(): Promise<Session | null> {
+    for (let left = MOST_TRIES; ; left -= 1) {
+      try {
+        return await this.#entrance.open();
+      } catch (error) {
+        if (this.#page.isDestroyed()) throw error;
+        if (left === 1) return null;
+      }
+    }
+  }
+
+  #point(method: string, params: { type?: string }, session: Session, sent: () => void): Promise<unknown> {
+    const send = () => {
+      const answer = session.sendAny(method, params);
+      sent();
+      return answer;
+    };
+    if (!PRESSES.has(params.type ?? '') && method !== 'Input.synthesizeTapGesture') return send();
+    return this.#keyboard.lend(this.#page, () => {
+      const press = {};
+      this.#presses.add(press);
+      const answer = send();
+      // Beside the page and with a second button nothing is told.
+      const forget = () => setTimeout(() => this.#presses.delete(press), LATEST_REPORT);
+      answer.then(forget, forget);
+      return answer;
+    });
+  }
+}

@@ -1,0 +1,168 @@
+import type { Protocol } from 'devtools-protocol';
+import type { Core } from '../core.js';
+import { isStart, toOuter } from '../protocol/addresses.js';
+import { ProtocolError, type Session } from '../protocol/connection.js';
+import { withoutStart } from './navigation.js';
+import type { Page } from './page.js';
+import { printToPdf } from './printing.js';
+
+/** What reaches no further than the partition's pages. */
+const TARGET_COMMANDS = new Set(
+  [
+    'setDiscoverTargets',
+    'setAutoAttach',
+    'getTargetInfo',
+    'getTargets',
+    'attachToTarget',
+    'detachFromTarget',
+    'activateTarget',
+    'closeTarget',
+  ].map((name) => `Target.${name}`),
+);
+
+/**
+ * Carries out the commands that mean something else on a view than on a page of its own. Some of them would reach
+ * every other page, or reload the one that holds them all.
+ */
+export function translateCommand(
+  page: Page,
+  core: Core,
+  method: string,
+  params: Record<string, unknown>,
+  session: Session,
+  isRoot: boolean,
+): Promise<unknown> | undefined {
+  const { navigation } = page;
+  if (method === 'Page.handleJavaScriptDialog' && !page.hasDialog) {
+    return Promise.reject(new ProtocolError('No dialog is showing'));
+  }
+  if (method === 'Page.navigate' || method === 'Page.navigateToHistoryEntry') page.answerDialog();
+  if (method === 'Page.reload') return reload(page, params, session);
+  if (method === 'Page.close') {
+    page.destroy();
+    return Promise.resolve({});
+  }
+  if (method === 'Page.navigate' && isRoot) return navigate(page, params as never, session);
+  if (method === 'Page.navigateToHistoryEntry') {
+    return session.sendAny(method, params).then(async (result) => {
+      await navigation.whenStarted();
+      return result;
+    });
+  }
+  if (method.startsWith('Input.')) return page.input.send(method, params, session, isRoot);
+  // Both are refused for a frame.
+  if (method === 'Page.captureScreenshot') return page.whilePainted(() => session.sendAny(method, params));
+  if (method === 'Page.printToPDF' && isRoot) {
+    return printToPdf(core, { session, targetId: page.targetId }, params);
+  }
+  if (method.startsWith('Target.')) return targetCommand(page, core, method, params);
+  if (method === 'Browser.getVersion' || method.startsWith('SystemInfo.')) {
+    return core.connection.browser.sendAny(method, params);
+  }
+  // The rest acts on the whole engine.
+  if (method.startsWith('Browser.')) return Promise.reject(new ProtocolError('Not allowed'));
+  return undefined;
+}
+
+async function navigate(
+  page: Page,
+  params: Protocol.Page.NavigateRequest,
+  session: Session,
+): Promise<Protocol.Page.NavigateResponse> {
+  const url = toOuter(params.url);
+  if (url !== params.url) page.expectLoad(url);
+  const result = await session.send('Page.navigate', params);
+  return result.errorText
+    ? { ...result, errorText: `net::${page.navigation.errorName(result.errorText, url)}` }
+    : result;
+}
+
+async function reload(page: Page, params: Record<string, unknown>, session: Session): Promise<unknown> {
+  const ignoreCache = params.ignoreCache === true;
+  if (ignoreCache) await session.send('Network.setCacheDisabled', { cacheDisabled: true });
+  const started = page.navigation.whenStarted();
+  page.reload();
+  await started;
+  if (ignoreCache) {
+    page.navigation.whenIdle().then(() => session.post('Network.setCacheDisabled', { cacheDisabled: false }));
+  }
+  return {};
+}
+
+function targetCommand(
+  page: Page,
+  core: Core,
+  method: string,
+  params: Record<string, unknown>,
+): Promise<unknown> | undefined {
+  if (!TARGET_COMMANDS.has(method)) return Promise.reject(new ProtocolError('Not allowed'));
+  const { targetId } = params as { targetId?: string };
+  if (targetId !== undefined && targetId !== page.targetId) {
+    const other = core.pages.get(targetId);
+    // Frames of other sites are targets too, and belong to this page.
+    if (!isOwn(page, core, targetId)) {
+      return Promise.reject(new ProtocolError('No target with given id found'));
+    }
+    if (other && method === 'Target.closeTarget') {
+      other.destroy();
+      return Promise.resolve({ success: true });
+    }
+  } else if (method === 'Target.closeTarget') {
+    page.destroy();
+    return Promise.resolve({ success: true });
+  }
+  if (method === 'Target.activateTarget') {
+    page.focus();
+    return Promise.resolve({});
+  }
+  if (method === 'Target.getTargets') {
+    return core.connection.browser.sendAny(method, params).then((result) => {
+      const { targetInfos } = result as Protocol.Target.GetTargetsResponse;
+      return {
+        targetInfos: targetInfos
+          .filter((info) => isOwn(page, core, info.targetId))
+          .map((info) => outerInfo(page, core, info)),
+      };
+    });
+  }
+  return undefined;
+}
+
+/** Tells only of this partition's pages and their frames; null withholds an event. */
+export function translateMessage(page: Page, core: Core, method: string, params: unknown): unknown {
+  if (method === 'Page.getNavigationHistory') {
+    return withoutStart(params as Protocol.Page.GetNavigationHistoryResponse);
+  }
+  const { frameId, frame, targetInfo } = params as {
+    frameId?: string;
+    frame?: { id: string };
+    targetInfo?: { targetId: string };
+  };
+  if (core.requests.isOwn(frameId ?? frame?.id ?? targetInfo?.targetId ?? '')) return null;
+  // By now the target may be nobody's any more.
+  if (method === 'Target.targetDestroyed' || method === 'Target.targetCrashed') {
+    return page.toldTargets.has((params as { targetId: string }).targetId) ? params : null;
+  }
+  const info = (params as { targetInfo?: Protocol.Target.TargetInfo }).targetInfo;
+  if (!method.startsWith('Target.') || !info) return params;
+  if (method !== 'Target.attachedToTarget' && !isOwn(page, core, info.targetId)) return null;
+  page.toldTargets.add(info.targetId);
+  return { ...(params as object), targetInfo: outerInfo(page, core, info) };
+}
+
+function outerInfo(page: Page, core: Core, info: Protocol.Target.TargetInfo): Protocol.Target.TargetInfo {
+  const outer = {
+    ...info,
+    url: isStart(info.url) ? 'about:blank' : info.url,
+    browserContextId: page.partition.name,
+  };
+  if (!core.pages.has(info.targetId)) return outer;
+  // Outside, a view is a page like any other, and lies in none. A new one is not even known as a view yet.
+  const { parentId: _window, ...view } = outer;
+  return { ...view, type: 'page' };
+}
+
+function isOwn(page: Page, core: Core, targetId: string): boolean {
+  const other = core.pages.get(targetId);
+  return other ? other.partition === page.partition : core.requests.owns(page, targetId);
+}

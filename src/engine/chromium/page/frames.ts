@@ -1,0 +1,128 @@
+import type { Protocol } from 'devtools-protocol';
+import { disableBrowserKeys } from '../input/browser-keys.page.js';
+import type { RequestingPage, Requests } from '../partition/requests.js';
+import { FILES_HOST } from '../protocol/addresses.js';
+import type { Connection, Session } from '../protocol/connection.js';
+import { callText } from '../protocol/page-script.js';
+import { pageWorld, type WorldReport } from './world.page.js';
+
+const WORLD = 'quor-engine';
+const BINDING = 'quorReport';
+const ATTACH_FRAMES = {
+  autoAttach: true,
+  waitForDebuggerOnStart: false,
+  flatten: true,
+  filter: [{ type: 'iframe' }],
+};
+
+export interface FramesOptions {
+  connection: Connection;
+  requests: Requests;
+  page: RequestingPage;
+  /** `session` and `contextId` lead back to the frame that reports. */
+  hear(report: WorldReport, session: Session, contextId: number): void;
+  /** The frame through which the page gets its keys. */
+  meetEntrance(session: Session): void;
+  /** Adds what else every document needs; `world` is the engine's own there. */
+  install(session: Session, world: string): void;
+}
+
+/**
+ * Reaches every frame of a page: puts the engine's own world into it, and notes that its requests are this page's.
+ * Frames of other sites have sessions of their own, and those inside them again.
+ */
+export class Frames {
+  readonly #options: FramesOptions;
+  readonly #children = new Set<Session>();
+  #seesFocused = false;
+
+  constructor(options: FramesOptions) {
+    this.#options = options;
+  }
+
+  /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
+  enter(session: Session): Promise<unknown> {
+    const { connection, requests, page, hear, install, meetEntrance } = this.#options;
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) =>
+      requests.addFrame(frameId, page, '', parentFrameId),
+    );
+    session.on('Page.frameNavigated', ({ frame }) => requests.addFrame(frame.id, page, frame.url, frame.parentId));
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') requests.removeFrame(frameId);
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === BINDING) hear(JSON.parse(payload) as WorldReport, session, executionContextId);
+    });
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const child = connection.session(sessionId);
+      if (requests.isOwn(targetInfo.targetId)) {
+        child.on('Target.attachedToTarget', (inner) => meetEntrance(connection.session(inner.sessionId)));
+        child.post('Target.setAutoAttach', ATTACH_FRAMES);
+        return;
+      }
+      requests.addFrame(targetInfo.targetId, page, targetInfo.url);
+      child.post('Page.enable');
+      child.post('Runtime.enable');
+      this.#children.add(child);
+      child.onEnd(() => this.#children.delete(child));
+      if (this.#seesFocused) this.#tellFocused(child);
+      this.enter(child).catch(() => {
+        // The frame has gone already.
+      });
+      this.#addPresent(child);
+    });
+    session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
+    install(session, WORLD);
+    const entered = session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: worldScript(),
+      worldName: WORLD,
+      runImmediately: true,
+    });
+    session.post('Target.setAutoAttach', ATTACH_FRAMES);
+    return entered;
+  }
+
+  get hasForeign(): boolean {
+    return this.#children.size > 0;
+  }
+
+  /** Makes the frames of other sites see themselves focused, or no longer. */
+  seeFocused(on: boolean): void {
+    this.#seesFocused = on;
+    for (const child of this.#children) this.#tellFocused(child);
+  }
+
+  #tellFocused(child: Session): void {
+    child.post('Emulation.setFocusEmulationEnabled', { enabled: this.#seesFocused });
+  }
+
+  /** For a popup, whose first document is there before the script for new documents is. */
+  catchUp(session: Session): void {
+    session
+      .send('Page.createIsolatedWorld', { frameId: this.#options.page.targetId, worldName: WORLD })
+      .then(({ executionContextId: contextId }) => {
+        session.post('Runtime.evaluate', { expression: worldScript(), contextId });
+      })
+      .catch(() => {
+        // The document has already made room for the next one, which gets the script in time.
+      });
+    this.#addPresent(session);
+  }
+
+  #addPresent(session: Session): void {
+    const add = ({ frame, childFrames = [] }: Protocol.Page.FrameTree) => {
+      this.#options.requests.addFrame(frame.id, this.#options.page, frame.url, frame.parentId);
+      for (const child of childFrames) add(child);
+    };
+    session.send('Page.getFrameTree').then(
+      ({ frameTree }) => add(frameTree),
+      () => {
+        // The frame has gone already.
+      },
+    );
+  }
+}
+
+function worldScript(): string {
+  return `${callText(disableBrowserKeys)}; ${callText(pageWorld, BINDING, FILES_HOST)}`;
+}

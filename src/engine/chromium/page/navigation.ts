@@ -1,0 +1,540 @@
+import type { Protocol } from 'devtools-protocol';
+import type { LoadError, LoadOptions, WebContentsEvents } from '../../contract.js';
+import type { HostReport } from '../host/host.page.js';
+import { isStart, toInner, toOuter, withoutFragment } from '../protocol/addresses.js';
+import type { EventName, EventParams, Session } from '../protocol/connection.js';
+import { createCancellableEvent, createEvent, type TypedEmitter } from '../protocol/emitter.js';
+import { networkErrorName, networkErrorNumber } from '../protocol/network-errors.js';
+
+/** Numbers of a frame that callers only pass on. */
+const PROCESS = 1;
+const ROUTING = 1;
+/** Each takes a fraction of a millisecond; an address that never shows up is one that the history writes otherwise. */
+const HISTORY_TRIES = 100;
+
+interface Load {
+  url: string;
+  loader: string | null;
+  resolve(): void;
+  reject(error: Error): void;
+}
+
+export interface NavigationPage {
+  readonly events: TypedEmitter<WebContentsEvents>;
+  /** The page's own session; commands queue until it exists. */
+  run(command: (session: Session) => void): void;
+  /** Keeps what is handed to the page's next document request. */
+  prepareRequest(url: string, options: LoadOptions): void;
+}
+
+/** `error` is a name such as "ERR_ABORTED", with or without "net::". */
+function loadError(error: string, url: string): LoadError {
+  const code = networkErrorName(error);
+  const number = networkErrorNumber(error);
+  return Object.assign(new Error(`${code} (${number}) loading '${url}'`), { errno: number, code, url });
+}
+
+/**
+ * What a page shows and where it can go, kept in step with its events: a step that needs Chromium's answer first holds
+ * back those behind it.
+ */
+export class Navigation {
+  url = '';
+  title = '';
+  /** Where the latest navigation leads when it is a reload or a step in the history. */
+  revisited = '';
+  readonly #page: NavigationPage;
+  #mainFrame = '';
+  #history: Protocol.Page.GetNavigationHistoryResponse = { currentIndex: -1, entries: [] };
+  readonly #loadingFrames = new Set<string>();
+  /** A navigation of the main frame to a new document is under way. */
+  #mainLoading = false;
+  /** A command has been given that starts a navigation, which Chromium has not reported yet. */
+  #expected = false;
+  #load: Load | null = null;
+  /** The loader of the document in place; null for a popup's first, which only its frame tells of. */
+  #document: string | null = null;
+  readonly #steps: { ready: boolean; run: () => void }[] = [];
+  /** By loader id: what the answers said, until the document commits or fails. */
+  readonly #answers = new Map<string, { status: number; text: string } | { error: string }>();
+  /** The address of a navigation that `will-navigate` refused. */
+  #refused: string | null = null;
+  #failed = false;
+  /** The document has committed, and its load event is to come. */
+  #incomplete = false;
+  /** The request hook cancelled the load under way. */
+  #cancelled = false;
+  #byFrame = false;
+  /** What a popup's first document told of itself before its frame told of the document. */
+  #early: (() => void)[] | null = null;
+  #abortedPopup: string | null = null;
+  readonly #idleWaiters = new Set<() => void>();
+  readonly #startWaiters = new Set<() => void>();
+
+  constructor(page: NavigationPage) {
+    this.#page = page;
+  }
+
+  listen(session: Session, mainFrame: string): void {
+    this.#mainFrame = mainFrame;
+    const on = <E extends EventName>(name: E, handler: (event: EventParams<E>) => void) =>
+      session.on(name, (event) => {
+        if (!this.#byFrame) handler(event);
+      });
+    on('Page.frameRequestedNavigation', (event) => this.#requested(event));
+    on('Page.frameStartedNavigating', (event) => this.#started(event));
+    on('Page.frameStartedLoading', ({ frameId }) => this.#step(() => this.#frameLoading(frameId)));
+    on('Page.frameStoppedLoading', ({ frameId }) => this.#step(() => this.#frameStopped(frameId)));
+    on('Page.frameDetached', ({ frameId }) => this.#step(() => this.#frameStopped(frameId)));
+    on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) this.#committed(frame);
+    });
+    on('Page.navigatedWithinDocument', ({ frameId, url }) => this.#movedWithin(frameId, toOuter(url)));
+    on('Page.domContentEventFired', () => this.#step(() => this.#domReady()));
+    on('Page.loadEventFired', () => this.#step(() => this.#loaded()));
+    on('Network.requestWillBeSent', (event) => this.#redirected(event));
+    on('Network.responseReceived', ({ requestId, loaderId, response }) => {
+      if (requestId === loaderId) {
+        this.#answers.set(loaderId, { status: response.status || -1, text: response.statusText });
+      }
+    });
+    on('Network.loadingFailed', ({ requestId, errorText, type }) => {
+      if (type === 'Document') this.#answers.set(requestId, { error: errorText });
+    });
+  }
+
+  /** A popup's first document has begun before its session hears anything, so its frame tells of it instead. */
+  beginAsPopup(url: string): void {
+    this.#byFrame = true;
+    this.#early = [];
+    if (url === '' || url === 'about:blank') this.url = 'about:blank';
+  }
+
+  get isFirstOfPopup(): boolean {
+    return this.#byFrame;
+  }
+
+  hearFrame(report: HostReport): void {
+    if (!this.#byFrame || ('isTopLevel' in report && !report.isTopLevel)) return;
+    if (report.report === 'loadstart') this.#popupStarted(toOuter(report.url));
+    else if (report.report === 'loadredirect') this.#redirectedTo(toOuter(report.url), true);
+    else if (report.report === 'loadcommit') {
+      // The error page bears the address that failed.
+      if (report.url !== this.#abortedPopup) this.#popupCommitted(toOuter(report.url));
+    } else if (report.report === 'contentload') this.#popupReady();
+    else if (report.report === 'loadabort' && report.reason !== 'ERR_ABORTED') {
+      this.#abortedPopup = report.url;
+      this.#refresh(toOuter(report.url), () => this.#failedWith(toOuter(report.url), report.reason));
+    } else if (report.report === 'loadstop') {
+      this.#byFrame = false;
+      this.#step(() => {
+        this.#loaded();
+        this.#frameStopped(this.#mainFrame);
+      });
+    }
+  }
+
+  #popupStarted(url: string): void {
+    this.#step(() => {
+      this.#navigationStarted(url, false, true);
+      this.#frameLoading(this.#mainFrame);
+    });
+  }
+
+  #popupCommitted(url: string): void {
+    // The request of a link without an opener began before the popup had a frame.
+    if (!this.#mainLoading) this.#popupStarted(url);
+    let status = -1;
+    const asked = (session: Session) =>
+      session
+        .send('Runtime.evaluate', {
+          expression: "performance.getEntriesByType('navigation')[0]?.responseStatus",
+          returnByValue: true,
+        })
+        .then(({ result }) => {
+          status = (result.value as number | undefined) || -1;
+        });
+    this.#refresh(url, () => this.#documentCommitted(url, status, ''), asked);
+  }
+
+  /** The engine's own script may reach a popup's first document late, but its title is known by now. */
+  #popupReady(): void {
+    let title = '';
+    const asked = (session: Session) =>
+      session.send('Runtime.evaluate', { expression: 'document.title' }).then(({ result }) => {
+        title = String(result.value ?? '');
+      });
+    this.#hold([asked], () => {
+      this.#setTitle(title);
+      this.#domReady();
+    });
+  }
+
+  /** Where the page is about to go, as Chromium sees it. */
+  get destination(): string | null {
+    return this.#load && toInner(this.#load.url);
+  }
+
+  get isLoading(): boolean {
+    return this.#expected || this.#mainLoading || this.#loadingFrames.size > 0;
+  }
+
+  get isLoadingMainFrame(): boolean {
+    return this.#expected || this.#mainLoading;
+  }
+
+  /** Entries without the empty document that every view begins with. */
+  get history(): Protocol.Page.GetNavigationHistoryResponse {
+    return withoutStart(this.#history);
+  }
+
+  load(url: string, options: LoadOptions): Promise<void> {
+    return new Promise((resolve, reject) => {
+      if (!URL.canParse(url)) {
+        reject(loadError('ERR_INVALID_URL', url));
+        return;
+      }
+      this.#abandonLoad('ERR_ABORTED');
+      const load: Load = { url, loader: null, resolve, reject };
+      this.#load = load;
+      this.#expected = true;
+      this.#page.prepareRequest(url, options);
+      const referrer = typeof options.httpReferrer === 'string' ? options.httpReferrer : options.httpReferrer?.url;
+      this.#page.run((session) => {
+        session.send('Page.navigate', { url: toInner(url), ...(referrer ? { referrer } : {}) }).then(
+          ({ errorText, loaderId }) => {
+            if (loaderId) load.loader ??= loaderId;
+            // Only these end without an error page.
+            if (errorText === 'net::ERR_ABORTED') this.#step(() => this.#failLoad(load, loadError('ERR_FAILED', url)));
+          },
+          (error: Error) =>
+            this.#step(() => {
+              const invalid = /invalid URL/i.test(error.message);
+              this.#failLoad(load, invalid ? loadError('ERR_INVALID_URL', url) : error);
+            }),
+        );
+      });
+    });
+  }
+
+  /** For commands that start a navigation whose events come later. */
+  expect(): void {
+    this.#expected = true;
+  }
+
+  /** Resolves once a navigation has started, so that `isLoading` shows it. */
+  whenStarted(): Promise<void> {
+    return new Promise((resolve) => this.#startWaiters.add(resolve));
+  }
+
+  /** Resolves when the main frame is not loading. */
+  whenIdle(): Promise<void> {
+    if (!this.isLoadingMainFrame) return Promise.resolve();
+    return new Promise((resolve) => this.#idleWaiters.add(resolve));
+  }
+
+  /** Tells whether this document request is one that the shell refused, once. */
+  takeRefused(url: string): boolean {
+    if (this.#refused === null || this.#refused !== url) return false;
+    this.#refused = null;
+    return true;
+  }
+
+  cancelled(): void {
+    this.#cancelled = true;
+  }
+
+  /** What Chromium was told in place of reasons that it can't be given, or shows no error page for. */
+  errorName(error: string, url: string): string {
+    const name = networkErrorName(error);
+    if (this.#cancelled && name === 'ERR_ACCESS_DENIED') return 'ERR_BLOCKED_BY_CLIENT';
+    return url.startsWith('file:') && name === 'ERR_ADDRESS_UNREACHABLE' ? 'ERR_FILE_NOT_FOUND' : name;
+  }
+
+  crashed(): void {
+    this.#steps.length = 0;
+    this.#answers.clear();
+    this.#expected = false;
+    this.#mainLoading = false;
+    this.#abandonLoad('ERR_FAILED');
+    const wasLoading = this.#loadingFrames.size > 0;
+    this.#loadingFrames.clear();
+    this.#settled();
+    if (wasLoading) this.#page.events.emit('did-stop-loading', createEvent());
+  }
+
+  destroyed(reason: Error): void {
+    this.#steps.length = 0;
+    this.#load?.reject(reason);
+    this.#load = null;
+    this.#settled();
+  }
+
+  #frameLoading(frame: string): void {
+    const first = !this.#loadingFrames.size;
+    this.#loadingFrames.add(frame);
+    if (first) this.#page.events.emit('did-start-loading', createEvent());
+  }
+
+  #frameStopped(frame: string): void {
+    if (!this.#loadingFrames.delete(frame)) return;
+    if (frame === this.#mainFrame) {
+      this.#mainLoading = false;
+      this.#expected = false;
+      if (this.#incomplete) this.#brokenOff();
+      // What stopped may be the document before.
+      if (this.#load && !this.#load.loader) this.#expected = true;
+    }
+    if (!this.#loadingFrames.size) {
+      this.#dropStart();
+      this.#page.events.emit('did-stop-loading', createEvent());
+    }
+    if (!this.#mainLoading) this.#settled();
+  }
+
+  #brokenOff(): void {
+    this.#incomplete = false;
+    const error = 'ERR_ABORTED';
+    this.#page.events.emit('did-fail-load', createEvent(), networkErrorNumber(error), error, this.url, true);
+    if (this.#isOfLoad) this.#abandonLoad(error);
+  }
+
+  /** With the empty document in its history a page could go back to it, and could not close itself. */
+  #dropStart(): void {
+    const { entries } = this.#history;
+    if (entries.length !== 2 || !isStart(entries[0]!.url)) return;
+    this.#history = withoutStart(this.#history);
+    this.#page.run((session) => session.post('Page.resetNavigationHistory'));
+  }
+
+  #navigationStarted(url: string, isSameDocument: boolean, isMainFrame: boolean): void {
+    if (isMainFrame && !isSameDocument) this.#mainLoading = true;
+    if (isMainFrame) this.#expected = false;
+    const event = createEvent({ url, isSameDocument, isMainFrame });
+    this.#page.events.emit('did-start-navigation', event, url, isSameDocument, isMainFrame, PROCESS, ROUTING);
+    if (isMainFrame) release(this.#startWaiters);
+  }
+
+  #documentCommitted(url: string, status: number, text: string): void {
+    this.url = url;
+    this.title = '';
+    this.#failed = false;
+    this.#incomplete = true;
+    this.#page.events.emit('did-navigate', createEvent(), url, status, text);
+    const early = this.#early ?? [];
+    this.#early = null;
+    for (const tell of early) tell();
+  }
+
+  #domReady(): void {
+    if (this.#isBlank) return;
+    this.#page.events.emit('dom-ready', createEvent());
+  }
+
+  #loaded(): void {
+    if (this.#isBlank) return;
+    if (this.#failed) return;
+    this.#incomplete = false;
+    this.#page.events.emit('did-finish-load', createEvent());
+    if (this.#load && this.#isOfLoad) this.#finishLoad(this.#load);
+  }
+
+  /** Whether the document in place is what the load under way is for. */
+  get #isOfLoad(): boolean {
+    return this.#document === null || this.#load?.loader === this.#document;
+  }
+
+  titleChanged(title: string): void {
+    this.#tell(() => this.#setTitle(title));
+  }
+
+  iconsChanged(urls: string[]): void {
+    this.#tell(() => {
+      if (!this.#isBlank && !this.#failed) this.#page.events.emit('page-favicon-updated', createEvent(), urls);
+    });
+  }
+
+  #setTitle(title: string): void {
+    if (this.#isBlank || this.#failed || title === this.title) return;
+    this.title = title;
+    this.#page.events.emit('page-title-updated', createEvent(), title);
+  }
+
+  #tell(run: () => void): void {
+    this.#step(() => {
+      if (this.#early) this.#early.push(run);
+      else run();
+    });
+  }
+
+  get #isBlank(): boolean {
+    return this.url === '' && !this.#failed;
+  }
+
+  #requested({ frameId, reason, url, disposition }: Protocol.Page.FrameRequestedNavigationEvent): void {
+    if (frameId !== this.#mainFrame || disposition !== 'currentTab' || reason === 'initialFrameNavigation') return;
+    const event = createCancellableEvent();
+    this.#page.events.emit('will-navigate', event, toOuter(url));
+    if (!event.defaultPrevented) return;
+    this.#refused = url;
+    // Addresses that need no request are stopped here; the request hook fails the others.
+    if (!/^https?:/.test(url)) this.#page.run((session) => session.post('Page.stopLoading'));
+  }
+
+  #started({ frameId, url, loaderId, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
+    const isMainFrame = frameId === this.#mainFrame;
+    if (isMainFrame && isStart(url)) return;
+    const refused = isMainFrame && this.#refused === url;
+    const isSameDocument = /sameDocument/i.test(navigationType);
+    if (refused || isSameDocument) return;
+    if (isMainFrame) {
+      this.#cancelled = false;
+      this.revisited = navigationType === 'differentDocument' ? '' : toOuter(url);
+    }
+    this.#step(() => {
+      if (isMainFrame) {
+        const load = this.#load;
+        if (load && withoutFragment(toInner(load.url)) === withoutFragment(url)) load.loader = loaderId;
+        // One that started before the load did is overtaken by it.
+        else if (load?.loader) this.#abandonLoad('ERR_ABORTED');
+      }
+      this.#navigationStarted(toOuter(url), false, isMainFrame);
+    });
+  }
+
+  #redirected({
+    requestId,
+    loaderId,
+    redirectResponse,
+    request,
+    type,
+    frameId,
+  }: Protocol.Network.RequestWillBeSentEvent) {
+    if (!redirectResponse || type !== 'Document' || requestId !== loaderId) return;
+    this.#redirectedTo(toOuter(request.url + (request.urlFragment ?? '')), frameId === this.#mainFrame);
+  }
+
+  #redirectedTo(url: string, isMainFrame: boolean): void {
+    this.#step(() => {
+      const event = createEvent({ url, isSameDocument: false, isMainFrame });
+      this.#page.events.emit('did-redirect-navigation', event, url, false, isMainFrame, PROCESS, ROUTING);
+    });
+  }
+
+  #committed(frame: Protocol.Page.Frame): void {
+    const answer = this.#answers.get(frame.loaderId);
+    this.#answers.clear();
+    const url = toOuter(frame.url + (frame.urlFragment ?? ''));
+    if (isStart(url)) return;
+    if (frame.unreachableUrl) {
+      const error = answer && 'error' in answer ? answer.error : 'net::ERR_FAILED';
+      this.#refresh(toOuter(frame.unreachableUrl), () => {
+        this.#document = frame.loaderId;
+        this.#failedWith(toOuter(frame.unreachableUrl!), error);
+      });
+      return;
+    }
+    const { status, text } = answer && 'status' in answer ? answer : { status: -1, text: '' };
+    this.#refresh(url, () => {
+      this.#document = frame.loaderId;
+      this.#documentCommitted(url, /^https?:/.test(url) ? status : -1, text);
+    });
+  }
+
+  #failedWith(url: string, error: string): void {
+    this.url = url;
+    this.title = '';
+    this.#failed = true;
+    this.#incomplete = false;
+    const description = this.errorName(error, url);
+    const number = networkErrorNumber(description);
+    this.#page.events.emit('did-fail-provisional-load', createEvent(), number, description, url, true);
+    this.#page.events.emit('did-fail-load', createEvent(), number, description, url, true);
+    if (this.#isOfLoad) this.#abandonLoad(description);
+  }
+
+  #movedWithin(frameId: string, url: string): void {
+    const isMainFrame = frameId === this.#mainFrame;
+    this.#refresh(isMainFrame ? url : this.url, () => {
+      this.#navigationStarted(url, true, isMainFrame);
+      if (isMainFrame) this.url = url;
+      this.#page.events.emit('did-navigate-in-page', createEvent(), url, isMainFrame, PROCESS, ROUTING);
+      if (isMainFrame && this.#load && !this.#load.loader) this.#finishLoad(this.#load);
+    });
+  }
+
+  #finishLoad(load: Load): void {
+    if (this.#load !== load) return;
+    this.#load = null;
+    this.#expected = false;
+    load.resolve();
+    if (!this.#mainLoading) this.#settled();
+  }
+
+  #failLoad(load: Load, error: Error): void {
+    if (this.#load !== load) return;
+    this.#load = null;
+    this.#expected = false;
+    load.reject(error);
+    if (!this.#mainLoading) this.#settled();
+  }
+
+  #abandonLoad(reason: string): void {
+    if (this.#load) this.#failLoad(this.#load, loadError(reason, this.#load.url));
+  }
+
+  #settled(): void {
+    release(this.#idleWaiters);
+    release(this.#startWaiters);
+  }
+
+  #step(run: () => void): void {
+    if (this.#steps.length) this.#steps.push({ ready: true, run });
+    else run();
+  }
+
+  /** Runs a step once the history shows this address, and what else the step needs is known. */
+  #refresh(url: string, run: () => void, ask?: (session: Session) => Promise<void>): void {
+    this.#hold([(session) => this.#readHistory(session, toInner(url)), ...(ask ? [ask] : [])], run);
+  }
+
+  /** Holds this step and those behind it until Chromium has answered. */
+  #hold(questions: ((session: Session) => Promise<void>)[], run: () => void): void {
+    const step = { ready: false, run };
+    this.#steps.push(step);
+    const ready = () => {
+      step.ready = true;
+      while (this.#steps[0]?.ready) {
+        this.#steps[0].run();
+        this.#steps.shift();
+      }
+    };
+    this.#page.run((session) => {
+      // When the page has gone its events still come in order.
+      Promise.allSettled(questions.map((ask) => ask(session))).then(ready);
+    });
+  }
+
+  /** The page tells of a new document a little before the browser has noted it. */
+  async #readHistory(session: Session, url: string): Promise<void> {
+    for (let tries = 0; tries < HISTORY_TRIES && !session.ended; tries++) {
+      // While the page moves to another process it answers that there is no active one.
+      const found = await session.send('Page.getNavigationHistory').catch(() => null);
+      if (!found) continue;
+      this.#history = found;
+      if (found.entries[found.currentIndex]?.url === url) return;
+    }
+  }
+}
+
+export function withoutStart(
+  history: Protocol.Page.GetNavigationHistoryResponse,
+): Protocol.Page.GetNavigationHistoryResponse {
+  const skipped = history.entries[0] && isStart(history.entries[0].url) ? 1 : 0;
+  return { currentIndex: history.currentIndex - skipped, entries: history.entries.slice(skipped) };
+}
+
+function release(waiters: Set<() => void>): void {
+  for (const resolve of waiters) resolve();
+  waiters.clear();
+}

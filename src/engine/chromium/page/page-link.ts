@@ -1,0 +1,78 @@
+import type { Connection, Session } from '../protocol/connection.js';
+
+export interface PageLinkParts {
+  connection: Connection;
+  /** Called with the target as soon as there is one. */
+  found(targetId: string): void;
+  /** Sets up a new session; resolves when the page's process has taken up what every document needs. */
+  prepare(session: Session): Promise<unknown>;
+  /** The target has gone before there was a session. */
+  lost(): void;
+}
+
+/** The engine's own way to a page: its target, and a session whose commands queue until it exists. */
+export class PageLink {
+  targetId = '';
+  readonly #parts: PageLinkParts;
+  #session: Session | null = null;
+  #queue: { command: (session: Session) => void; drop?: (error: Error) => void }[] = [];
+  #whenTarget: ((targetId: string) => void)[] = [];
+  #isEnded = false;
+
+  constructor(parts: PageLinkParts) {
+    this.#parts = parts;
+  }
+
+  /** Runs a command once there is a session, in the order given. */
+  run(command: (session: Session) => void): void {
+    if (this.#session) command(this.#session);
+    else if (!this.#isEnded) this.#queue.push({ command });
+  }
+
+  ask<T>(command: (session: Session) => Promise<T>): Promise<T> {
+    if (this.#isEnded) return Promise.reject(new Error('The page is destroyed'));
+    if (this.#session) return command(this.#session);
+    return new Promise((resolve, reject) => {
+      this.#queue.push({ command: (session) => void command(session).then(resolve, reject), drop: reject });
+    });
+  }
+
+  whenTarget(use: (targetId: string) => void): void {
+    if (this.targetId) use(this.targetId);
+    else this.#whenTarget.push(use);
+  }
+
+  attach(targetId: string, isPopup = false): void {
+    if (this.#isEnded) return;
+    this.targetId = targetId;
+    const { connection, found, prepare, lost } = this.#parts;
+    found(targetId);
+    for (const use of this.#whenTarget.splice(0)) use(targetId);
+    connection.browser.send('Target.attachToTarget', { targetId, flatten: true }).then(({ sessionId }) => {
+      if (this.#isEnded) return;
+      const session = connection.session(sessionId);
+      const go = () => {
+        if (this.#isEnded || this.#session) return;
+        this.#session = session;
+        for (const { command } of this.#queue.splice(0)) command(session);
+      };
+      // A load that overtook the engine's scripts would miss them, and go untold. The session of a popup answers only
+      // once its first document is there.
+      prepare(session).then(go, go);
+      if (isPopup) go();
+    }, lost);
+  }
+
+  /** After a crash commands have failed at once; a page that loads anew takes them again. */
+  revive(): void {
+    this.#session?.revive();
+  }
+
+  /** Whatever waits fails now. */
+  end(): void {
+    this.#isEnded = true;
+    for (const { drop } of this.#queue.splice(0)) drop?.(new Error('The page is destroyed'));
+    this.#session?.failPending('target closed while handling command');
+    this.#session = null;
+  }
+}

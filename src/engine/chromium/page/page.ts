@@ -1,0 +1,625 @@
+import type { Protocol } from 'devtools-protocol';
+import type {
+  LoadOptions,
+  NativeImage,
+  NavigationHistory,
+  ProcessGoneReason,
+  Rectangle,
+  WebContents,
+  WebContentsEvents,
+  WebFrame,
+  WebPreferences,
+  WindowOpenHandler,
+} from '../../contract.js';
+import type { Core } from '../core.js';
+import type { HostReport } from '../host/host.page.js';
+import { paintUnseen } from '../host/host-window.js';
+import { Surface } from '../host/surface.js';
+import { askAboutKey } from '../input/held-keys.js';
+import { KeyEntrance } from '../input/key-entrance.js';
+import { announceField } from '../input/key-entrance.page.js';
+import { PageInput } from '../input/page-input.js';
+import type { Partition } from '../partition/partition.js';
+import type { RequestingPage } from '../partition/requests.js';
+import { startAddress, toOuter, withoutFragment } from '../protocol/addresses.js';
+import type { Session } from '../protocol/connection.js';
+import { createEvent, TypedEmitter } from '../protocol/emitter.js';
+import { callText, evaluate } from '../protocol/page-script.js';
+import { translateCommand, translateMessage } from './commands.js';
+import { followConsole } from './console-messages.js';
+import { PageDebugger } from './debugger.js';
+import { Frames } from './frames.js';
+import { PageBridge } from './ipc.js';
+import { Navigation } from './navigation.js';
+import { PageLink } from './page-link.js';
+import type { WorldReport } from './world.page.js';
+
+/**
+ * From a load to the start of a further view beside it. Pages crash most often while they begin, and Chromium itself
+ * crashes when one does while another begins in the same process.
+ */
+const QUIET_MS = 250;
+/** Each level makes a page a fifth larger. */
+const ZOOM_STEP = 1.2;
+/** In milliseconds. */
+const NEXT_PICTURE = 60;
+
+const GONE_REASONS: Record<string, ProcessGoneReason> = {
+  crashed: 'crashed',
+  oom: 'oom',
+  killed: 'killed',
+  'abnormal-exit': 'abnormal-exit',
+  'normal-exit': 'clean-exit',
+  'launch-failed': 'launch-failed',
+  'integrity-failure': 'integrity-failure',
+};
+
+export class Page extends TypedEmitter<WebContentsEvents> implements WebContents, RequestingPage {
+  readonly id: number;
+  readonly partition: Partition;
+  readonly debugger: PageDebugger;
+  readonly surface = new Surface();
+  readonly mainFrame: WebFrame;
+  readonly navigationHistory: NavigationHistory;
+  readonly isTrusted: boolean;
+  readonly shownFiles = new Set<string>();
+  readonly navigation: Navigation;
+  readonly input: PageInput;
+  openHandler: WindowOpenHandler | null = null;
+  /** Targets that the shell's debugger has heard of. */
+  readonly toldTargets = new Set<string>();
+  readonly #core: Core;
+  readonly #bridge: PageBridge | null;
+  readonly #frames: Frames;
+  readonly #disableDialogs: boolean;
+  readonly #link: PageLink;
+  readonly #entrance: KeyEntrance;
+  /** Makes the page see itself focused wherever the keyboard is, for its client and while that is lent. */
+  #actsFocused: Promise<unknown> | null = null;
+  #destroyed = false;
+  #crashed = false;
+  /** The kind of the dialog that the page shows. */
+  #dialog: Protocol.Page.DialogType | null = null;
+  #dialogFrame: string | undefined;
+  #load: { url: string; options: LoadOptions } | null = null;
+  #session: Session | null = null;
+  #zoom = 1;
+  #userAgent: string;
+  #devTools = false;
+
+  constructor(core: Core, preferences: WebPreferences, popup?: { number: number; targetId: string; url: string }) {
+    super();
+    this.#core = core;
+    this.partition =
+      (preferences.session as Partition | undefined) ?? core.options.partition(preferences.partition ?? '');
+    const spare = popup ? null : core.spare.take(this.partition);
+    this.id = spare ?? core.nextId();
+    this.#userAgent = core.userAgent;
+    this.#disableDialogs = preferences.disableDialogs ?? false;
+    this.isTrusted = preferences.preload !== undefined;
+    this.surface.throttled = preferences.backgroundThrottling ?? true;
+    const page = this;
+    this.mainFrame = {
+      get url() {
+        return page.getURL();
+      },
+    };
+    this.#link = new PageLink({
+      connection: core.connection,
+      found: (targetId) => {
+        core.pages.set(targetId, this);
+        core.requests.addFrame(targetId, this);
+      },
+      prepare: (session) => this.#prepare(session),
+      lost: () => this.destroy(),
+    });
+    this.navigation = new Navigation({
+      events: this,
+      run: (command) => this.run(command),
+      prepareRequest: (url, options) => {
+        this.#load = { url, options };
+      },
+    });
+    this.navigationHistory = {
+      canGoBack: () => this.navigation.history.currentIndex > 0,
+      canGoForward: () => this.navigation.history.currentIndex < this.navigation.history.entries.length - 1,
+      goBack: () => this.#goTo(-1),
+      goForward: () => this.#goTo(1),
+    };
+    this.#bridge = preferences.preload
+      ? new PageBridge(
+          core.options.ipc,
+          { contents: this, frame: this.mainFrame, frameId: () => this.targetId, isGone: () => this.#isGone },
+          preferences.preload,
+        )
+      : null;
+    this.debugger = new PageDebugger(core.connection, {
+      whenTarget: (use) => this.whenTarget(use),
+      showsFiles: () => this.getURL().startsWith('file:'),
+      isDestroyed: () => this.#destroyed,
+      isTaken: () => core.options.settings.debuggerTaken,
+      translate: (method, params, session, isRoot) => translateCommand(this, core, method, params, session, isRoot),
+      filter: (method, params) => translateMessage(this, core, method, params),
+    });
+    this.debugger.on('detach', () => {
+      this.#answerDialog();
+      this.#actsFocused = null;
+      this.seeFocused(false);
+    });
+    // Chromium keeps the zoom for a host, not for a view.
+    this.on('did-navigate', () => {
+      if (this.#zoom !== 1) this.setZoomFactor(this.#zoom);
+    });
+    core.permissions.watch(this);
+    this.#entrance = new KeyEntrance(this, core.requests);
+    this.input = new PageInput(this, this.#entrance, core.keyboard);
+    this.on('did-navigate', () => {
+      this.#entrance.documentChanged();
+      this.input.focusedFrame = null;
+    });
+    // So that the first key finds it open.
+    this.on('dom-ready', () => {
+      if (this.#actsFocused) this.#entrance.open().catch(() => {});
+    });
+    this.#frames = new Frames({
+      meetEntrance: (session) => this.#entrance.found(session),
+      install: (session, world) => core.permissions.install(this, session, world),
+      connection: core.connection,
+      requests: core.requests,
+      page: this,
+      hear: (report, session, contextId) => this.#hearWorld(report, session, contextId),
+    });
+    if (!this.isTrusted) this.once('did-finish-load', () => setTimeout(() => this.#prepareNext(), QUIET_MS).unref());
+    const owner = { report: (report: HostReport) => this.#hear(report) };
+    if (popup) {
+      this.navigation.beginAsPopup(popup.url);
+      core.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup.number, owner);
+      this.#link.attach(popup.targetId, true);
+      return;
+    }
+    core.onFrameTarget(this.id, (targetId) => this.#link.attach(targetId));
+    if (spare !== null) core.host.ownFrame(this.id, owner);
+    else {
+      // By then the shell has usually said where the page is to go.
+      queueMicrotask(() => {
+        if (this.#destroyed) return;
+        const start = startAddress(this.id, this.navigation.destination);
+        core.host.createFrame(this.id, this.partition.name, this.surface.style, start, owner);
+      });
+    }
+  }
+
+  get session(): Partition {
+    return this.partition;
+  }
+
+  get #isGone(): boolean {
+    return this.#destroyed || this.#crashed;
+  }
+
+  get targetId(): string {
+    return this.#link.targetId;
+  }
+
+  run(command: (session: Session) => void): void {
+    this.#link.run(command);
+  }
+
+  ask<T>(command: (session: Session) => Promise<T>): Promise<T> {
+    return this.#link.ask(command);
+  }
+
+  whenTarget(use: (targetId: string) => void): void {
+    this.#link.whenTarget(use);
+  }
+
+  /** Resolves when the page's process has taken up what every document needs. */
+  #prepare(session: Session): Promise<unknown> {
+    this.#session = session;
+    this.navigation.listen(session, this.targetId);
+    session.on('Inspector.targetReloadedAfterCrash', () => {
+      this.#crashed = false;
+    });
+    session.on('Page.windowOpen', (event) => this.#core.popups.opened(this, event));
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) this.#dialog = null;
+    });
+    session.on('Page.frameDetached', ({ frameId }) => {
+      if (frameId === this.#dialogFrame) this.#dialog = null;
+    });
+    session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
+      this.#dialogFrame = frameId;
+      this.#dialog = type;
+      if (!this.debugger.isAttached() || this.#disableDialogs) this.#answerDialog();
+    });
+    session.on('Page.javascriptDialogClosed', () => {
+      this.#dialog = null;
+    });
+    followConsole(session, this);
+    session.post('Page.enable');
+    // Bindings come only into worlds that are made while this is on.
+    session.post('Runtime.enable');
+    session.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    if (!this.partition.isCached) session.post('Network.setCacheDisabled', { cacheDisabled: true });
+    if (this.#core.window.isMinimized) paintUnseen(session, true);
+    this.partition.protocol.install(session);
+    this.#bridge?.install(session);
+    return this.#frames.enter(session);
+  }
+
+  #hearWorld(report: WorldReport, session: Session, contextId: number): void {
+    if (report.report === 'title') this.navigation.titleChanged(report.title);
+    else if (report.report === 'icons') this.navigation.iconsChanged(report.urls.map(toOuter));
+    else if (report.report === 'menu') {
+      this.#menuAsked(report).catch(() => {
+        // The window has gone, and nobody waits for its menu.
+      });
+    } else if (report.report === 'focus') {
+      this.input.focusedFrame = session === this.#session ? null : session;
+      if (!this.#actsFocused) this.#core.focusMoved(this);
+    } else if (report.report === 'press') {
+      if (!this.input.takePress()) this.#core.focusMoved(this);
+    } else if (report.report === 'typing') {
+      if (this.#core.focused === this) this.#core.keyboard.heard(report);
+    } else {
+      askAboutKey(this, report, session, contextId, this.input.wayFor(session, session === this.#session));
+    }
+  }
+
+  /** The frame in question knows its place on the screen, but not in the page. */
+  async #menuAsked({ facts, place }: Extract<WorldReport, { report: 'menu' }>): Promise<void> {
+    const { width, height } = (await this.#core.host.ask('size')) as { width: number; height: number };
+    const border = (place.width - width) / 2;
+    const pointer = { x: place.x - border, y: place.y - (place.height - height - border) };
+    this.#core.pointer = pointer;
+    const origin = this.surface.fills ? { x: 0, y: 0 } : this.surface.bounds;
+    const x = Math.round((pointer.x - origin.x) / this.#zoom);
+    const y = Math.round((pointer.y - origin.y) / this.#zoom);
+    if (!this.#destroyed) this.emit('context-menu', createEvent(), { ...facts, x, y });
+  }
+
+  #hear(report: HostReport): void {
+    if (report.report === 'close') this.destroy();
+    else if (report.report === 'exit' && !this.targetId) this.#beginAgain();
+    else if (report.report === 'popup') this.#core.popups.requested(this, report);
+    else if (report.report === 'permission') this.#core.permissions.requested(this, report);
+    else if (report.report === 'unresponsive' || report.report === 'responsive')
+      this.emit(report.report, createEvent());
+    else {
+      const wasFirst = this.navigation.isFirstOfPopup;
+      this.navigation.hearFrame(report);
+      if (wasFirst && !this.navigation.isFirstOfPopup) this.run((session) => this.#frames.catchUp(session));
+    }
+  }
+
+  #prepareNext(): void {
+    if (!this.#isGone) this.#core.spare.prepare(this.partition, this.getURL());
+  }
+
+  /** The process that the page was to share had crashed before it began. */
+  #beginAgain(): void {
+    const { host } = this.#core;
+    host.removeFrame(this.id);
+    const owner = { report: (report: HostReport) => this.#hear(report) };
+    host.createFrame(this.id, this.partition.name, this.surface.style, startAddress(this.id, null), owner);
+  }
+
+  #revive(): void {
+    this.#crashed = false;
+    this.#link.revive();
+    this.debugger.revive();
+  }
+
+  processGone(status: string, exitCode: number): void {
+    if (this.#isGone) return;
+    this.#crashed = true;
+    this.#dialog = null;
+    this.navigation.crashed();
+    const reason = GONE_REASONS[status] ?? 'crashed';
+    this.emit('render-process-gone', createEvent(), { reason, exitCode });
+  }
+
+  /** The page is gone for good; everything that waits on it fails now. */
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.#core.host.removeFrame(this.id);
+    this.#core.pages.delete(this.targetId);
+    this.#core.requests.removePage(this);
+    this.#link.end();
+    this.debugger.lose('target closed');
+    this.navigation.destroyed(new Error('The page is destroyed'));
+    this.#core.spare.pageClosed(this.partition);
+    if (this.#core.focused === this) this.#core.focusMoved(null);
+    this.emit('destroyed', createEvent());
+  }
+
+  close(): void {
+    this.destroy();
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed;
+  }
+
+  isCrashed(): boolean {
+    return this.#crashed;
+  }
+
+  getURL(): string {
+    return this.navigation.url;
+  }
+
+  getTitle(): string {
+    return this.navigation.title;
+  }
+
+  isLoading(): boolean {
+    return this.navigation.isLoading;
+  }
+
+  isLoadingMainFrame(): boolean {
+    return this.navigation.isLoadingMainFrame;
+  }
+
+  loadURL(url: string, options: LoadOptions = {}): Promise<void> {
+    if (this.#destroyed) return Promise.reject(new Error('The page is destroyed'));
+    if (options.userAgent) this.setUserAgent(options.userAgent);
+    this.#answerDialog();
+    this.#revive();
+    if (this.isTrusted) this.#core.permissions.letReachLocalServers(url);
+    const done = this.navigation.load(url, options);
+    // Callers follow the page's events; the promise is theirs to use or to leave.
+    done.catch(() => {});
+    return done;
+  }
+
+  reload(): void {
+    this.#answerDialog();
+    this.#revive();
+    this.navigation.expect();
+    this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'reload', args: [] }));
+  }
+
+  stop(): void {
+    this.run((session) => session.post('Page.stopLoading'));
+  }
+
+  #goTo(offset: number): void {
+    const { entries, currentIndex } = this.navigation.history;
+    const entry = entries[currentIndex + offset];
+    if (!entry) return;
+    this.#answerDialog();
+    this.navigation.expect();
+    this.run((session) => session.post('Page.navigateToHistoryEntry', { entryId: entry.id }));
+  }
+
+  canGoBack(): boolean {
+    return this.navigationHistory.canGoBack();
+  }
+
+  canGoForward(): boolean {
+    return this.navigationHistory.canGoForward();
+  }
+
+  goBack(): void {
+    this.#goTo(-1);
+  }
+
+  goForward(): void {
+    this.#goTo(1);
+  }
+
+  /** Calls back once, when a document has painted for the first time. */
+  onFirstPaint(painted: () => void): void {
+    this.run((session) => {
+      let told = false;
+      session.on('Page.lifecycleEvent', ({ frameId, name }) => {
+        if (told || name !== 'firstPaint' || frameId !== this.targetId || !this.getURL()) return;
+        told = true;
+        painted();
+      });
+      session.post('Page.setLifecycleEventsEnabled', { enabled: true });
+    });
+  }
+
+  takeRefused(url: string): boolean {
+    return this.navigation.takeRefused(url);
+  }
+
+  loadCancelled(): void {
+    this.navigation.cancelled();
+  }
+
+  /** For a load that the shell starts over the protocol. */
+  expectLoad(url: string): void {
+    this.#load = { url, options: {} };
+  }
+
+  isRevisiting(url: string): boolean {
+    return withoutFragment(this.navigation.revisited) === withoutFragment(toOuter(url));
+  }
+
+  takeLoad(url: string): LoadOptions | undefined {
+    const load = this.#load;
+    if (!load || withoutFragment(load.url) !== withoutFragment(toOuter(url))) return undefined;
+    this.#load = null;
+    return load.options;
+  }
+
+  setWindowOpenHandler(handler: WindowOpenHandler | null): void {
+    this.openHandler = handler;
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    if (this.#destroyed) throw new Error('The page is destroyed');
+    await this.navigation.whenIdle();
+    return this.ask((session) => evaluate(session, code, { userGesture }));
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (this.#destroyed) throw new Error('The page is destroyed');
+    this.#bridge?.send(channel, args);
+  }
+
+  /** An open dialog stops the page, so one that the shell's debugger does not answer is answered here. */
+  get hasDialog(): boolean {
+    return this.#dialog !== null;
+  }
+
+  answerDialog(): void {
+    this.#answerDialog();
+  }
+
+  #answerDialog(): void {
+    if (!this.#dialog) return;
+    const accept = this.#dialog === 'alert';
+    this.run((session) => session.post('Page.handleJavaScriptDialog', { accept }));
+  }
+
+  getUserAgent(): string {
+    return this.#userAgent;
+  }
+
+  setUserAgent(text: string): void {
+    this.#userAgent = text;
+    this.run((session) => session.post('Emulation.setUserAgentOverride', { userAgent: text }));
+  }
+
+  getZoomFactor(): number {
+    return this.#zoom;
+  }
+
+  setZoomFactor(factor: number): void {
+    if (!(factor > 0)) throw new Error('The zoom factor must be greater than 0');
+    this.#zoom = factor;
+    this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'setZoom', args: [factor] }));
+  }
+
+  getZoomLevel(): number {
+    return Math.log(this.#zoom) / Math.log(ZOOM_STEP);
+  }
+
+  setZoomLevel(level: number): void {
+    this.setZoomFactor(ZOOM_STEP ** level);
+  }
+
+  setBackgroundThrottling(on: boolean): void {
+    this.surface.throttled = on;
+    this.restyle();
+  }
+
+  setAudioMuted(on: boolean): void {
+    this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'setAudioMuted', args: [on] }));
+  }
+
+  /** Chromium repaints by itself whatever changed. */
+  invalidate(): void {}
+
+  restyle(): void {
+    if (!this.#destroyed) this.#core.host.order({ order: 'style', view: this.id, style: this.surface.style });
+  }
+
+  setBackgroundColor(color: string): void {
+    const [a, r, g, b] = /^#[0-9a-f]{8}$/i.test(color)
+      ? [1, 3, 5, 7].map((at) => Number.parseInt(color.slice(at, at + 2), 16))
+      : [255, ...[1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16))];
+    if ([a, r, g, b].some((part) => part === undefined || Number.isNaN(part))) return;
+    const value = { r: r!, g: g!, b: b!, a: a! / 255 };
+    this.run((session) => session.post('Emulation.setDefaultBackgroundColorOverride', { color: value }));
+  }
+
+  async clearData(types: Record<string, boolean>): Promise<void> {
+    await new Promise<void>((resolve) => this.whenTarget(() => resolve()));
+    await this.#core.host.ask('clearData', this.id, types);
+  }
+
+  async capturePage(area?: Rectangle): Promise<NativeImage> {
+    const { width, height } = this.surface.bounds;
+    if (!this.surface.fills && (width === 0 || height === 0)) {
+      return this.#core.options.image(new Uint8Array());
+    }
+    const clip = area ? { ...area, scale: 1 } : undefined;
+    const { data } = await this.whilePainted(() =>
+      this.ask((session) =>
+        session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true, ...(clip ? { clip } : {}) }),
+      ),
+    );
+    return this.#core.options.image(Buffer.from(data, 'base64'));
+  }
+
+  /** A hidden page paints nothing, so it lies under the window's own page for as long as a picture takes. */
+  async whilePainted<T>(use: () => Promise<T>): Promise<T> {
+    this.surface.captures += 1;
+    this.restyle();
+    const next = () => this.run((session) => session.post('Page.captureScreenshot', { format: 'jpeg', quality: 1 }));
+    // Out of a minimised window a picture comes only with the request for the next one.
+    const timer = this.#core.window.isMinimized ? setInterval(next, NEXT_PICTURE) : undefined;
+    try {
+      return await use();
+    } finally {
+      clearInterval(timer);
+      this.surface.captures -= 1;
+      this.restyle();
+    }
+  }
+
+  focus(): void {
+    this.takeKeyboard();
+    this.#core.focusMoved(this);
+  }
+
+  get hasForeignFrames(): boolean {
+    return this.#frames.hasForeign;
+  }
+
+  /** From now on the page sees itself focused, as long as its client stays. */
+  actFocused(): Promise<unknown> {
+    if (!this.#actsFocused) {
+      this.#actsFocused = this.seeFocused(true);
+      this.#entrance.open().catch(() => {});
+    }
+    return this.#actsFocused;
+  }
+
+  seeFocused(on: boolean): Promise<unknown> {
+    if (!on && this.#actsFocused) return Promise.resolve();
+    this.#frames.seeFocused(on);
+    return this.ask((session) => session.send('Emulation.setFocusEmulationEnabled', { enabled: on })).catch(() => {});
+  }
+
+  /** Chromium gives the keyboard to a page as it hands it a press; without a button the page itself sees nothing. */
+  takeKeyboard(): Promise<unknown> {
+    const press = { type: 'mousePressed' as const, x: 0, y: 0, button: 'none' as const };
+    return this.ask((session) => session.send('Input.dispatchMouseEvent', press)).catch(() => {});
+  }
+
+  /** After the keyboard was elsewhere Chromium goes on sending composed text there, until the field says something new. */
+  wakeInputMethod(): void {
+    this.run((session) => session.post('Runtime.evaluate', { expression: callText(announceField) }));
+  }
+
+  isFocused(): boolean {
+    return this.#core.focused === this;
+  }
+
+  focusChanged(on: boolean): void {
+    if (!this.#destroyed) this.emit(on ? 'focus' : 'blur', createEvent());
+  }
+
+  // The developer tools are Chromium's own and can't be opened from here; the flag follows the calls.
+
+  openDevTools(): void {
+    this.#devTools = true;
+  }
+
+  closeDevTools(): void {
+    this.#devTools = false;
+  }
+
+  isDevToolsOpened(): boolean {
+    return this.#devTools;
+  }
+
+  replaceMisspelling(): void {}
+}

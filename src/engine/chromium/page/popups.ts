@@ -1,0 +1,97 @@
+import type { Protocol } from 'devtools-protocol';
+import type { WebPreferences, WindowOpenDetails } from '../../contract.js';
+import type { Core } from '../core.js';
+import type { HostReport } from '../host/host.page.js';
+import { toOuter } from '../protocol/addresses.js';
+import { Page } from './page.js';
+
+const DISPOSITIONS: Record<string, WindowOpenDetails['disposition']> = {
+  new_foreground_tab: 'foreground-tab',
+  new_background_tab: 'background-tab',
+  new_popup: 'new-window',
+  new_window: 'new-window',
+};
+
+type PopupReport = Extract<HostReport, { report: 'popup' }>;
+
+/**
+ * Asks the shell about every window that a page wants to open. The popup's first request is held until then, so that
+ * a refused one leaves no trace.
+ */
+export class Popups {
+  readonly #core: Core;
+  /** Targets of new popups, by their opener, until their frame's request for a window comes; and the other way round. */
+  readonly #targets: { openerId: string; targetId: string }[] = [];
+  readonly #requests: { page: Page; report: PopupReport }[] = [];
+  /** What the opener said of its latest window, by opener. */
+  readonly #features = new Map<string, Protocol.Page.WindowOpenEvent>();
+
+  constructor(core: Core) {
+    this.#core = core;
+  }
+
+  /** A target that is no view yet: the page of a popup whose frame is to come. */
+  targetCreated({ targetId, type, openerId, openerFrameId }: Protocol.Target.TargetInfo): void {
+    const opener = openerId ?? openerFrameId;
+    if (type !== 'other' || !opener) return;
+    this.#core.requests.hold(targetId);
+    this.#targets.push({ openerId: opener, targetId });
+    this.#match();
+  }
+
+  opened(page: Page, event: Protocol.Page.WindowOpenEvent): void {
+    this.#features.set(page.targetId, event);
+  }
+
+  requested(page: Page, report: PopupReport): void {
+    this.#requests.push({ page, report });
+    this.#match();
+  }
+
+  #match(): void {
+    for (const request of [...this.#requests]) {
+      const target = this.#targets.find(({ openerId }) => this.#core.requests.owns(request.page, openerId));
+      if (!target) continue;
+      this.#targets.splice(this.#targets.indexOf(target), 1);
+      this.#requests.splice(this.#requests.indexOf(request), 1);
+      this.#decide(request.page, request.report, target.targetId);
+    }
+  }
+
+  #decide(opener: Page, { popup, url, name, disposition }: PopupReport, targetId: string): void {
+    const features = this.#features.get(opener.targetId);
+    this.#features.delete(opener.targetId);
+    const answer = opener.openHandler?.({
+      url: toOuter(url || 'about:blank'),
+      frameName: name,
+      features: features?.windowFeatures.join(',') ?? '',
+      disposition: DISPOSITIONS[disposition] ?? 'other',
+      referrer: { url: opener.getURL(), policy: 'strict-origin-when-cross-origin' },
+    });
+    const refuse = () => {
+      this.#core.requests.refuse(targetId);
+      this.#core.host.order({ order: 'refuse', popup });
+    };
+    if (answer?.action !== 'allow' || !answer.createWindow) {
+      refuse();
+      return;
+    }
+    const webPreferences: WebPreferences = {
+      ...answer.overrideBrowserWindowOptions?.webPreferences,
+      session: opener.partition,
+    };
+    const page = new Page(this.#core, webPreferences, { number: popup, targetId, url });
+    let kept: unknown = null;
+    try {
+      kept = answer.createWindow({ ...answer.overrideBrowserWindowOptions, webPreferences, webContents: page });
+    } catch {
+      // An exception means the same as null: no window, and no error anywhere.
+    }
+    if (kept === page) {
+      this.#core.requests.release(targetId);
+      return;
+    }
+    this.#core.requests.refuse(targetId);
+    page.destroy();
+  }
+}

@@ -1,0 +1,53 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Protocol } from 'devtools-protocol';
+import type { Core } from '../core.js';
+import type { Session } from '../protocol/connection.js';
+import { callText, evaluate } from '../protocol/page-script.js';
+import { readFormState, restoreFormState } from './form-state.page.js';
+
+const WORLD = 'quor-print';
+
+/** A view can't be printed, so a saved copy of it is, in a page of its own that nobody sees. */
+export async function printToPdf(
+  { connection, requests, options }: Pick<Core, 'connection' | 'requests' | 'options'>,
+  view: { session: Session; targetId: string },
+  request: Protocol.Page.PrintToPDFRequest,
+): Promise<Protocol.Page.PrintToPDFResponse> {
+  const { browser } = connection;
+  // On a screen it would flash up; without one a minimised page never prints.
+  const place = options.headless ? {} : { newWindow: true, windowState: 'minimized' as const };
+  const state = await inWorld(view.session, view.targetId, callText(readFormState));
+  const { data: copy } = await view.session.send('Page.captureSnapshot', { format: 'mhtml' });
+  const folder = await mkdtemp(join(tmpdir(), 'quor-print-'));
+  let targetId: string | undefined;
+  try {
+    const file = join(folder, 'page.mhtml');
+    await writeFile(file, copy);
+    ({ targetId } = await browser.send('Target.createTarget', { url: 'about:blank', background: true, ...place }));
+    requests.addOwn(targetId);
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+    const session = connection.session(sessionId);
+    const { errorText } = await session.send('Page.navigate', { url: pathToFileURL(file).href });
+    if (errorText) throw new Error(`The page could not be prepared for printing: ${errorText}`);
+    await inWorld(session, targetId, callText(restoreFormState, state as never));
+    return await session.send('Page.printToPDF', { ...request, transferMode: 'ReturnAsBase64' });
+  } finally {
+    if (targetId) {
+      browser.post('Target.closeTarget', { targetId });
+      requests.removeTarget(targetId);
+    }
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** The page's own scripts can't interfere there. */
+async function inWorld(session: Session, frameId: string, expression: string): Promise<unknown> {
+  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', {
+    frameId,
+    worldName: WORLD,
+  });
+  return evaluate(session, expression, { contextId });
+}

@@ -1,0 +1,107 @@
+import type { TestSettings } from '../../contract.js';
+import { Host, openingSwitch } from '../host/host.js';
+import type { HostOrder } from '../host/host.page.js';
+import { type HostServer, startHostServer } from '../host/host-server.js';
+import { HostWindow } from '../host/host-window.js';
+import { HIDDEN_FRAME } from '../host/surface.js';
+import { Requests } from '../partition/requests.js';
+import { FILES_HOST, startAddress, viewStartingAt } from '../protocol/addresses.js';
+import { type Chromium, checkVersion, findChromium, finishStart, startChromium } from './browser-process.js';
+import { keepPagesFromMailProgram } from './mail-links.js';
+import { freeProfile } from './profile-holder.js';
+
+export interface LaunchOptions {
+  userData: string;
+  headless: boolean;
+  switches: readonly string[];
+  crashDumps: string | undefined;
+  settings: TestSettings;
+}
+
+/** The frame of the window's own page, which is made before the shell asks for it. */
+export const FIRST_VIEW = 1;
+export const DEFAULT_PARTITION = 'persist:quor-shell';
+
+/** Chromium with its one window open and empty. */
+export interface Launched {
+  readonly requests: Requests;
+  /** The targets of new views, by the view's number. */
+  readonly viewTargets: Map<number, string>;
+  readonly chromium: Chromium;
+  readonly host: Host;
+  readonly window: HostWindow;
+  readonly server: HostServer;
+  readonly userAgent: string;
+  readonly version: string;
+}
+
+/** The shell's page usually comes from a file. */
+const FIRST_FRAME: HostOrder = {
+  order: 'create',
+  view: FIRST_VIEW,
+  partition: DEFAULT_PARTITION,
+  style: HIDDEN_FRAME,
+  start: startAddress(FIRST_VIEW, `http://${FILES_HOST}/`),
+};
+
+export async function launch(options: LaunchOptions): Promise<Launched> {
+  const program = findChromium(process.env);
+  const [server] = await Promise.all([startHostServer(), freeProfile(options.userData)]);
+  try {
+    keepPagesFromMailProgram(options.userData);
+    const opening = openingSwitch(options.userData);
+    const switches = [opening ?? '--no-startup-window', ...options.switches];
+    const chromium = startChromium(program, { ...options, switches, hostPort: server.port });
+    return await finishStart(chromium, open(chromium, server, options, opening !== null));
+  } catch (error) {
+    server.close();
+    throw error;
+  }
+}
+
+async function open(
+  chromium: Chromium,
+  server: HostServer,
+  { headless, settings }: LaunchOptions,
+  isOpening: boolean,
+): Promise<Launched> {
+  const { browser } = chromium.connection;
+  const told = browser
+    .send('Browser.getVersion')
+    .then((answer) => ({ ...answer, version: checkVersion(answer.product) }));
+  const viewTargets = new Map<number, string>();
+  const look = ({ targetInfo }: { targetInfo: { url: string; targetId: string } }) => {
+    const view = viewStartingAt(targetInfo.url);
+    if (view !== null) viewTargets.set(view, targetInfo.targetId);
+  };
+  browser.on('Target.targetCreated', look);
+  browser.on('Target.targetInfoChanged', look);
+  const requests = new Requests(chromium.connection);
+  requests.start().catch(() => {
+    // Chromium has ended, which the first answers tell.
+  });
+  const [{ userAgent, version }, host] = await Promise.all([
+    told,
+    Host.open(chromium.connection, isOpening, [FIRST_FRAME]),
+  ]);
+  const window = await HostWindow.open({
+    browser,
+    host,
+    isHeadless: headless,
+    setDisplays: (displays) => {
+      settings.displays = displays;
+    },
+  });
+  return { chromium, host, window, requests, viewTargets, server, userAgent, version };
+}
+
+/** Only one that hangs takes so long. On a slow disk it may still be writing down the user's logins. */
+const ENDING_LIMIT_MS = 10_000;
+
+export async function endLaunched({ chromium, server }: Launched): Promise<void> {
+  server.close();
+  chromium.connection.browser.post('Browser.close');
+  const timer = setTimeout(() => chromium.process.kill('SIGKILL'), ENDING_LIMIT_MS);
+  await chromium.ended;
+  clearTimeout(timer);
+}

@@ -1,0 +1,59 @@
+import { mkdirSync } from 'node:fs';
+import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
+import type { Engine } from '../../engine/contract.js';
+import { readDefaultProjectDir, writeDefaultProjectDir } from '../backend/locations.js';
+import type { Places } from '../backend/places.js';
+import { messageOf } from '../message-of.js';
+import { APP_NAME } from '../vendor.js';
+import { getAppIconPath } from '../window/look.js';
+
+export interface DesktopHandlersOptions {
+  engine: Pick<Engine, 'Notification' | 'dialog'>;
+  places: Places;
+  openExternalUrl(url: unknown): boolean;
+}
+
+/** Notifications, links to the outside, and the folder in which new sessions start. */
+export function desktopHandlers(options: DesktopHandlersOptions) {
+  const { engine, places, openExternalUrl } = options;
+  return {
+    'quor:openExternal': (url) => {
+      if (!openExternalUrl(url)) throw new Error('Invalid external URL');
+    },
+    'quor:notify': (notice) => {
+      if (!engine.Notification.isSupported()) return false;
+      const { title, body, silent } = fieldsOf(notice);
+      const icon = getAppIconPath(places.appRoot);
+      new engine.Notification({
+        title: String(title || APP_NAME),
+        body: String(body ?? ''),
+        silent: silent === true,
+        ...(icon && { icon }),
+      }).show();
+      return true;
+    },
+    'quor:setting:defaultProjectDir:set': (requested) => {
+      const dir = (typeof requested === 'string' && requested.trim()) || null;
+      if (dir) createFolder(dir);
+      writeDefaultProjectDir(dir, places);
+      return { dir };
+    },
+    'quor:setting:defaultProjectDir:pick': async () => {
+      const { canceled, filePaths } = await engine.dialog.showOpenDialog({
+        title: 'Choose default project directory',
+        defaultPath: readDefaultProjectDir(places) ?? places.homeFolder,
+        properties: ['openDirectory', 'createDirectory'],
+      });
+      const dir = canceled ? undefined : filePaths[0];
+      return dir === undefined ? { canceled: true, dir: null } : { canceled: false, dir };
+    },
+  } satisfies Partial<RequestHandlers>;
+}
+
+function createFolder(dir: string): void {
+  try {
+    mkdirSync(dir, { recursive: true });
+  } catch (error) {
+    throw new Error(`Could not create directory: ${messageOf(error)}`);
+  }
+}
