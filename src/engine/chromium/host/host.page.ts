@@ -155,6 +155,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[]) {
       else if (order.order === 'remove') {
         frames.delete(order.view);
         dialogs.delete(order.view);
+        shields.get(order.view)?.remove();
         frame.remove();
       } else {
         (frame as unknown as Record<string, (...args: unknown[]) => unknown>)[order.method]!(...order.args);
@@ -162,6 +163,10 @@ export function hostPage(binding: string, name: string, first: HostOrder[]) {
     }
   };
 
+  const drawn = () =>
+    new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done, 20))));
+  const glass = document.createElement('style');
+  const shields = new Map<number, HTMLElement>();
   const members = {
     carryOut: (orders: HostOrder[]) => {
       for (const order of orders) carryOut(order);
@@ -173,6 +178,34 @@ export function hostPage(binding: string, name: string, first: HostOrder[]) {
       else held?.deny();
     },
     size: () => ({ width: innerWidth, height: innerHeight }),
+    drawn,
+    seeThrough: (on: boolean) => {
+      glass.textContent = on
+        ? 'controlledframe { opacity: 0.998 !important } body { background: none !important }'
+        : '';
+      if (!glass.isConnected) document.head.append(glass);
+    },
+    /** Resolves once the user's pointer is no longer in the view. */
+    shield: (view: number, on: boolean) => {
+      shields.get(view)?.remove();
+      const frame = frames.get(view);
+      if (!on || !frame) return;
+      const shield = document.createElement('div');
+      const { left, top, width, height } = frame.getBoundingClientRect();
+      Object.assign(shield.style, {
+        position: 'fixed',
+        left: `${left}px`,
+        top: `${top}px`,
+        width: `${width}px`,
+        height: `${height}px`,
+        zIndex: frame.style.zIndex,
+        background: '#00000001',
+        willChange: 'transform',
+      });
+      shields.set(view, shield);
+      frame.after(shield);
+      return drawn();
+    },
     clearData: (view: number, types: object) => frames.get(view)?.clearData({ since: 0 }, types),
   };
   // Other documents come by on the way, and frames have some of their own.

@@ -33,6 +33,7 @@ export class Host {
   /** Tab has led out of a view, and nobody has the keyboard. */
   onLeft = () => {};
   #orders: HostOrder[] = [];
+  #seenThrough = 0;
   #drawings: Promise<unknown> | null = null;
   readonly #owners = new Map<number, FrameOwner>();
 
@@ -106,6 +107,13 @@ export class Host {
   removeFrame(view: number): void {
     this.#owners.delete(view);
     this.order({ order: 'remove', view });
+  }
+
+  /** Chromium draws nothing of a page that others cover wholly, unless they are not quite opaque. */
+  seeThrough(change: 1 | -1): void {
+    const before = this.#seenThrough;
+    this.#seenThrough += change;
+    if (!before !== !this.#seenThrough) this.ask('seeThrough', this.#seenThrough > 0).catch(() => {});
   }
 
   /** Draws above all views and answers what the user did. */

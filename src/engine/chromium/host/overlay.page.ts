@@ -34,11 +34,29 @@ export function overlay(css: string) {
     return made;
   };
 
+  /** A press by protocol in some view takes the keyboard from the host page; it comes back until the result is called. */
+  const keepKeyboard = (root: HTMLElement) => {
+    let last = root;
+    root.addEventListener('focusin', ({ target }) => {
+      last = target as HTMLElement;
+    });
+    const back = () =>
+      setTimeout(() => {
+        if (!root.isConnected) return;
+        last.blur();
+        last.focus();
+      });
+    addEventListener('blur', back);
+    return () => removeEventListener('blur', back);
+  };
+
   /** Opens a box that nothing under it can reach past. `left` is called once, however the user leaves it. */
   const modal = (className: string, left: () => void) => {
     const before = document.activeElement as HTMLElement | null;
     const dialog = element('dialog', { className: `quor ${className}` });
+    const letGo = keepKeyboard(dialog);
     dialog.addEventListener('close', () => {
+      letGo();
       dialog.remove();
       before?.focus();
       left();
@@ -91,8 +109,10 @@ export function overlay(css: string) {
       const before = document.activeElement as HTMLElement | null;
       const cover = element('div', { className: 'quor quor-cover' });
       const panels: HTMLElement[] = [];
+      const letGo = keepKeyboard(cover);
       const finish = (path: number[] | null) => {
         close = () => {};
+        letGo();
         removeEventListener('resize', giveUp);
         cover.remove();
         before?.focus();

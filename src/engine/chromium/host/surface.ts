@@ -29,20 +29,8 @@ export class Surface {
     const place = this.fills
       ? { left: '0', top: '0', width: '100%', height: '100%' }
       : { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` };
-    const base = { ...place, opacity: '1', pointerEvents: 'auto' };
-    // Chromium draws nothing of a page that another one covers, so a picture of it would never come.
-    if (!this.shown && this.captures) {
-      return {
-        ...base,
-        zIndex: '2000000000',
-        display: 'block',
-        clipPath: 'none',
-        opacity: '0.002',
-        pointerEvents: 'none',
-      };
-    }
     return {
-      ...base,
+      ...place,
       zIndex: this.shown ? String(this.level) : '-1',
       display: this.shown || !this.throttled || this.captures ? 'block' : 'none',
       clipPath: this.radius ? `inset(0 round ${this.radius}px)` : 'none',

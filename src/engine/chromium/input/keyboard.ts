@@ -7,6 +7,9 @@ const PAUSE = 700;
 const CALM = 30;
 /** Longer than that, in milliseconds, nothing is waited for, except for the end of a word that is being composed. */
 const PATIENCE = 2000;
+/** While the person chooses from an open list, presses wait for up to ten seconds. */
+const LIST_LOOKS = 50;
+const LIST_PAUSE = 200;
 
 /**
  * The window's one keyboard. It belongs to the page that the person uses, but Chromium hands it to any page in which a
@@ -18,6 +21,8 @@ export class Keyboard {
   /** When the person last pressed a key, by the system's clock. */
   #lastKey = 0;
   #isComposing = false;
+  /** Whether the person holds a mouse button: a press by protocol would spoil a drag and drop that begins just then. */
+  #isHeld = false;
   #waiting: (() => void)[] = [];
   #turn: Promise<unknown> = Promise.resolve();
   /** Commands that are under way. */
@@ -34,6 +39,11 @@ export class Keyboard {
     this.#lastKey = at;
     this.#isComposing = isComposing;
     for (const look of this.#waiting.splice(0)) look();
+  }
+
+  held(on: boolean): void {
+    this.#isHeld = on;
+    if (!on) for (const look of this.#waiting.splice(0)) look();
   }
 
   /**
@@ -56,6 +66,10 @@ export class Keyboard {
       this.#unaware.add(before);
       await soon(before.seeFocused(true));
       await this.#calm();
+      // Without the keyboard Chromium closes it.
+      for (let left = LIST_LOOKS; left && (await soon(before.hasOpenList())) === true; left -= 1) {
+        await new Promise((resolve) => setTimeout(resolve, LIST_PAUSE));
+      }
     }
     if (needs) {
       const taken = page.takeKeyboard();
@@ -75,7 +89,7 @@ export class Keyboard {
       if (this.#lent) return;
       if (this.#core.focused === page) {
         // Where Chromium had to ask a page what lay under the pointer, it handed over the keyboard only then.
-        await page.takeKeyboard();
+        if (!this.#isHeld) await page.takeKeyboard();
         page.wakeInputMethod();
       }
       // The next loan may have begun.
@@ -90,7 +104,8 @@ export class Keyboard {
     for (;;) {
       const age = Date.now() - this.#lastKey;
       const isLate = Date.now() - start > PATIENCE;
-      if (!this.#isComposing && (age < CALM || age > PAUSE || isLate)) return;
+      if (isLate) this.#isHeld = false;
+      if (!this.#isComposing && !this.#isHeld && (age < CALM || age > PAUSE || isLate)) return;
       await new Promise<void>((resolve) => {
         this.#waiting.push(resolve);
         setTimeout(resolve, PAUSE);

@@ -41,6 +41,20 @@ export class PageInput {
 
   /** Commands are sent in the order given, without waiting for each other's answers. */
   send(method: string, params: Record<string, unknown>, session: Session, isRoot: boolean): Promise<unknown> {
+    // Chromium's own gestures act on the window, where the person's page may lie at that place.
+    if (method === 'Input.synthesizeScrollGesture' || method === 'Input.synthesizeTapGesture') {
+      const { x, y, xDistance = 0, yDistance = 0 } = params as Record<string, number>;
+      const click = { x, y, button: 'left', clickCount: 1 };
+      const events =
+        method === 'Input.synthesizeTapGesture'
+          ? [
+              { ...click, type: 'mousePressed' },
+              { ...click, type: 'mouseReleased' },
+            ]
+          : [{ type: 'mouseWheel', x, y, deltaX: -xDistance, deltaY: -yDistance }];
+      const sent = events.map((event) => this.send('Input.dispatchMouseEvent', event, session, isRoot));
+      return Promise.all(sent).then(() => ({}));
+    }
     let sent = () => {};
     const before = this.#sent;
     this.#sent = new Promise((resolve) => {
@@ -96,13 +110,17 @@ export class PageInput {
     }
   }
 
-  #point(method: string, params: { type?: string }, session: Session, sent: () => void): Promise<unknown> {
+  async #point(method: string, params: { type?: string }, session: Session, sent: () => void): Promise<unknown> {
+    await this.#page.paintForPointer();
+    if (params.type === 'mousePressed') await this.#page.shield(true);
     const send = () => {
       const answer = session.sendAny(method, params);
       sent();
+      const done = () => this.#page.shield(false);
+      if (params.type === 'mouseReleased') answer.then(done, done);
       return answer;
     };
-    if (!PRESSES.has(params.type ?? '') && method !== 'Input.synthesizeTapGesture') return send();
+    if (!PRESSES.has(params.type ?? '')) return send();
     return this.#keyboard.lend(this.#page, () => {
       const press = {};
       this.#presses.add(press);

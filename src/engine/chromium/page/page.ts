@@ -39,6 +39,9 @@ import type { WorldReport } from './world.page.js';
  * crashes when one does while another begins in the same process.
  */
 const QUIET_MS = 250;
+/** After the last command that moves the pointer. */
+const PAINTING_MS = 1000;
+const DRAWN_LIMIT_MS = 200;
 /** Each level makes a page a fifth larger. */
 const ZOOM_STEP = 1.2;
 /** In milliseconds. */
@@ -86,6 +89,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   #zoom = 1;
   #userAgent: string;
   #devTools = false;
+  #painting: { timer: NodeJS.Timeout; drawn: Promise<unknown> } | undefined;
+  #shielded = false;
 
   constructor(core: Core, preferences: WebPreferences, popup?: { number: number; targetId: string; url: string }) {
     super();
@@ -258,7 +263,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.input.focusedFrame = session === this.#session ? null : session;
       if (!this.#actsFocused) this.#core.focusMoved(this);
     } else if (report.report === 'press') {
-      if (!this.input.takePress()) this.#core.focusMoved(this);
+      if (!this.input.takePress()) {
+        this.#core.focusMoved(this);
+        this.#core.keyboard.held(true);
+      }
+    } else if (report.report === 'release') {
+      if (this.#core.focused === this) this.#core.keyboard.held(false);
     } else if (report.report === 'typing') {
       if (this.#core.focused === this) this.#core.keyboard.heard(report);
     } else {
@@ -550,8 +560,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   /** A hidden page paints nothing, so it lies under the window's own page for as long as a picture takes. */
   async whilePainted<T>(use: () => Promise<T>): Promise<T> {
-    this.surface.captures += 1;
-    this.restyle();
+    this.#paint();
     const next = () => this.run((session) => session.post('Page.captureScreenshot', { format: 'jpeg', quality: 1 }));
     // Out of a minimised window a picture comes only with the request for the next one.
     const timer = this.#core.window.isMinimized ? setInterval(next, NEXT_PICTURE) : undefined;
@@ -559,9 +568,43 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       return await use();
     } finally {
       clearInterval(timer);
-      this.surface.captures -= 1;
-      this.restyle();
+      this.#unpaint();
     }
+  }
+
+  #paint(): void {
+    this.surface.captures += 1;
+    this.restyle();
+    this.#core.host.seeThrough(1);
+  }
+
+  #unpaint(): void {
+    this.surface.captures -= 1;
+    this.restyle();
+    this.#core.host.seeThrough(-1);
+  }
+
+  /** A hidden page hears of the pointer only as it paints, and until then its frames of other sites can't be hit. */
+  async paintForPointer(): Promise<void> {
+    if (this.surface.shown && !this.#painting) return;
+    clearTimeout(this.#painting?.timer);
+    if (!this.#painting) this.#paint();
+    const drawn = this.#painting?.drawn ?? this.#core.host.ask('drawn').catch(() => {});
+    const timer = setTimeout(() => {
+      this.#painting = undefined;
+      this.#unpaint();
+    }, PAINTING_MS);
+    timer.unref();
+    this.#painting = { timer, drawn };
+    // A window that does not paint is not waited for.
+    await Promise.race([drawn, new Promise((resolve) => setTimeout(resolve, DRAWN_LIMIT_MS))]);
+  }
+
+  /** While its client holds a mouse button, the person's pointer does not reach the page. */
+  async shield(on: boolean): Promise<void> {
+    if (this.#shielded === on || (on && !this.surface.shown)) return;
+    this.#shielded = on;
+    await this.#core.host.ask('shield', this.id, on).catch(() => {});
   }
 
   focus(): void {
@@ -591,7 +634,16 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   /** Chromium gives the keyboard to a page as it hands it a press; without a button the page itself sees nothing. */
   takeKeyboard(): Promise<unknown> {
     const press = { type: 'mousePressed' as const, x: 0, y: 0, button: 'none' as const };
-    return this.ask((session) => session.send('Input.dispatchMouseEvent', press)).catch(() => {});
+    return this.ask((session) => {
+      const taken = session.send('Input.dispatchMouseEvent', press);
+      // Else Chromium takes the person's next drag for one by protocol, and it never ends.
+      session.post('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' });
+      return taken;
+    }).catch(() => {});
+  }
+
+  hasOpenList(): Promise<unknown> {
+    return this.ask((session) => evaluate(session, 'document.activeElement?.matches("select:open") ?? false'));
   }
 
   /** After the keyboard was elsewhere Chromium goes on sending composed text there, until the field says something new. */

@@ -5,6 +5,8 @@ export type WorldReport =
   | { report: 'focus' }
   /** A mouse button or a finger has gone down. */
   | { report: 'press' }
+  /** It is up again, or has begun a drag and drop. */
+  | { report: 'release' }
   /** A key has been pressed that others don't modify, or an input method has begun or ended a word. */
   | { report: 'typing'; isComposing: boolean; at: number }
   | { report: 'title'; title: string }
@@ -21,6 +23,9 @@ export function pageWorld(binding: string, filesHost: string): void {
 
   addEventListener('focus', () => tell({ report: 'focus' }), true);
   addEventListener('pointerdown', (event) => event.isTrusted && tell({ report: 'press' }), true);
+  for (const type of ['pointerup', 'pointercancel'] as const) {
+    addEventListener(type, (event) => event.isTrusted && tell({ report: 'release' }), true);
+  }
   const tellTyping = (event: Event, isComposing: boolean) =>
     tell({ report: 'typing', isComposing, at: performance.timeOrigin + event.timeStamp });
   addEventListener('compositionstart', (event) => tellTyping(event, true), true);
