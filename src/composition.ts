@@ -6,7 +6,7 @@ import {
   type BrowserHost,
   configureSpellChecker,
   declareMediaProtocol,
-  type Entered,
+  type EarlyShell,
   installApplicationMenu,
   installMediaPermissions,
   type MainWindow,
@@ -28,14 +28,14 @@ export interface Composed {
 }
 
 /** Builds the shell's parts and joins them. */
-export function compose(engine: Engine, entered: Entered): Composed {
+export function compose(engine: Engine, earlyShell: EarlyShell): Composed {
   let desktop: ReturnType<typeof setUpDesktopServices>;
   let files: ReturnType<typeof setUpFileServices>;
   let mainWindow: MainWindow | null = null;
   const getMainWindow = (): BrowserWindow | null => mainWindow?.current ?? null;
   const runtime = keepRuntimeServer();
 
-  const { backend } = startShell(engine, entered, {
+  const { backend } = startShell(engine, earlyShell, {
     getMainWindow,
     getWindowState: () => mainWindow!.state,
     ensureBrowserRuntimeServer: runtime.ensure,

@@ -3,9 +3,9 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { Composed } from './composition.js';
-import { beginEngine } from './engine/chromium/start/beginning.js';
+import { startEarlyEngine } from './engine/chromium/start/early-engine.js';
 import type { BrowserWindow, Engine } from './engine/contract.js';
-import { enterShell } from './shell/start/entry.js';
+import { startEarlyShell } from './shell/start/early-shell.js';
 
 const here = dirname(fileURLToPath(import.meta.url));
 const repository = dirname(dirname(here));
@@ -18,7 +18,7 @@ export interface MainOptions {
 /** Everything but the little that Chromium's start needs is loaded while that goes on. */
 export async function main({ isTest = false }: MainOptions = {}): Promise<Engine> {
   const headless = !hasDisplay();
-  const beginning = beginEngine({
+  const earlyEngine = startEarlyEngine({
     appPath: here,
     resourcesPath: join(repository, 'build'),
     version: JSON.parse(readFileSync(join(repository, 'package.json'), 'utf8')).version,
@@ -27,13 +27,13 @@ export async function main({ isTest = false }: MainOptions = {}): Promise<Engine
     isTest,
   });
   let getMainWindow = (): BrowserWindow | null => null;
-  const entered = enterShell(beginning, () => getMainWindow());
+  const earlyShell = startEarlyShell(earlyEngine, () => getMainWindow());
   const [{ createChromiumEngine }, { compose }] = await Promise.all([
     import('./engine/chromium/engine.js'),
     import('./composition.js'),
   ]);
-  const engine = createChromiumEngine(beginning);
-  const composed = compose(engine, entered);
+  const engine = createChromiumEngine(earlyEngine);
+  const composed = compose(engine, earlyShell);
   getMainWindow = composed.getMainWindow;
   if (headless && !isTest) engine.app.once('ready', () => tellState(composed));
   return engine;

@@ -7,7 +7,10 @@ import { copyImageFromUrl, saveImageFromUrl } from './images/image-actions.js';
 import type { Shell } from './start/start-up.js';
 
 /** What the page gets of the user's files and images, and what its context menu does with images. */
-export function setUpFileServices({ engine, places, isWsl, send }: Shell, getMainWindow: () => BrowserWindow | null) {
+export function setUpFileServices(
+  { engine, installation, isWsl, send }: Shell,
+  getMainWindow: () => BrowserWindow | null,
+) {
   const watchers = new PreviewWatchers((change) => send('quor:preview-file-changed', change));
   return {
     closePreviewWatchers: () => watchers.closeAll(),
@@ -18,10 +21,10 @@ export function setUpFileServices({ engine, places, isWsl, send }: Shell, getMai
         dialog: engine.dialog,
         getMainWindow,
         watchers,
-        homeFolder: places.homeFolder,
-        workingFolder: () => resolveQuorCwd(places),
+        homeFolder: installation.homeFolder,
+        workingFolder: () => resolveQuorCwd(installation),
       }),
-      ...imageHandlers({ engine, getMainWindow, isWsl, userDataFolder: places.userData }),
+      ...imageHandlers({ engine, getMainWindow, isWsl, userDataFolder: installation.userData }),
     },
   };
 }

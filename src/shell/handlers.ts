@@ -21,7 +21,7 @@ type ShellRequest =
 
 /** The page's requests about the shell itself and its backend. */
 export function shellHandlers(shell: Shell): Pick<RequestHandlers, ShellRequest> {
-  const { backend, progress, places, log, engine, attribution } = shell;
+  const { backend, progress, installation, log, engine, attribution } = shell;
   return {
     'quor:connection': () => backend.ensureBackend(),
     'quor:gateway:ws-url': () => backend.freshGatewayWsUrl(),
@@ -31,11 +31,11 @@ export function shellHandlers(shell: Shell): Pick<RequestHandlers, ShellRequest>
     'quor:bootstrap:get': () => backend.bootstrapState,
     'quor:boot-progress:get': () => progress.state,
     'quor:launch-attribution': () => attribution.current,
-    'quor:workspace:sanitize': (cwd) => sanitizeWorkspaceCwd(cwd, places),
-    'quor:version': () => versionInfo(engine, places),
+    'quor:workspace:sanitize': (cwd) => sanitizeWorkspaceCwd(cwd, installation),
+    'quor:version': () => versionInfo(engine, installation),
     'quor:logs:reveal': () => revealLog(log, engine.shell),
     'quor:logs:recent': () => recentLogs(log),
-    'quor:setting:defaultProjectDir:get': () => defaultProjectDirSetting(places),
+    'quor:setting:defaultProjectDir:get': () => defaultProjectDirSetting(installation),
   };
 }
 

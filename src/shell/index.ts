@@ -3,18 +3,18 @@ export { setUpFileServices } from './file-services.js';
 export { declareMediaProtocol, registerMediaProtocol } from './files/media-protocol.js';
 export { sensitiveFileBlockReason } from './files/path-guard.js';
 export { shellHandlers, shellMessageHandlers } from './handlers.js';
-export { type Entered, enterShell } from './start/entry.js';
+export { type EarlyShell, startEarlyShell } from './start/early-shell.js';
 export {
   LOAD_STEPS,
   type LoadSteps,
-  type Neighbours,
   READY_STEPS,
   type ReadySteps,
   type Shell,
+  type ShellHooks,
   startShell,
 } from './start/start-up.js';
 export { windowHandlers, windowMessageHandlers } from './window/handlers.js';
-export { getAppIconPath } from './window/look.js';
 export type { BrowserHost, MainWindow } from './window/main-window.js';
 export { configureSpellChecker, installMediaPermissions } from './window/permissions.js';
 export { installApplicationMenu, setUpMainWindow } from './window/setup.js';
+export { getAppIconPath } from './window/window-options.js';

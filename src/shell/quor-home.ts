@@ -39,7 +39,7 @@ export function nativeQuorRoot(options: Pick<QuorHomeOptions, 'env' | 'platform'
   return win32.join(env.LOCALAPPDATA || win32.join(userHome, 'AppData', 'Local'), 'quor');
 }
 
-/** The fixed places in the Quor home. */
+/** The fixed installation in the Quor home. */
 export function quorPaths(home: string) {
   return {
     desktopLog: join(home, 'logs', 'desktop.log'),

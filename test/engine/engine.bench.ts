@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { Host, openingSwitch } from '../../src/engine/chromium/host/host.js';
 import { startHostServer } from '../../src/engine/chromium/host/host-server.js';
-import type { Connection, Session } from '../../src/engine/chromium/protocol/connection.js';
+import type { Connection, ProtocolSession } from '../../src/engine/chromium/protocol/connection.js';
 import { callText } from '../../src/engine/chromium/protocol/page-script.js';
 import { findChromium, startChromium } from '../../src/engine/chromium/start/browser-process.js';
 import type { WebContents } from '../../src/engine/contract.js';
@@ -119,7 +119,7 @@ async function bareStart(folder: string, display: string | undefined): Promise<n
     page.send('Runtime.evaluate', { expression: FIRST_PAINT, awaitPromise: true, returnByValue: true });
   // The first try can meet the document that the page is just leaving.
   const { result } = await paint().catch(paint);
-  connection.browser.post('Browser.close');
+  connection.root.post('Browser.close');
   await ended;
   return result.value - started;
 }
@@ -144,7 +144,7 @@ async function frameStart(folder: string, display: string | undefined): Promise<
   const paint = () =>
     page.send('Runtime.evaluate', { expression: FIRST_PAINT, awaitPromise: true, returnByValue: true });
   const { result } = await paint().catch(paint);
-  connection.browser.post('Browser.close');
+  connection.root.post('Browser.close');
   await ended;
   server.close();
   await site.close();
@@ -155,13 +155,13 @@ async function frameStart(folder: string, display: string | undefined): Promise<
 async function targetSession(
   connection: Connection,
   isWanted: (target: { type: string; url: string }) => boolean,
-): Promise<Session> {
-  const { browser } = connection;
+): Promise<ProtocolSession> {
+  const { root } = connection;
   for (;;) {
-    const { targetInfos } = await browser.send('Target.getTargets', { filter: [{}] });
+    const { targetInfos } = await root.send('Target.getTargets', { filter: [{}] });
     const target = targetInfos.find(isWanted);
     if (!target) continue;
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: target.targetId, flatten: true });
+    const { sessionId } = await root.send('Target.attachToTarget', { targetId: target.targetId, flatten: true });
     return connection.session(sessionId);
   }
 }
@@ -177,7 +177,7 @@ async function openBare(url: string) {
     switches: ['--no-startup-window'],
   });
   const host = await Host.open(chromium.connection, false);
-  const evaluate = async (session: Session, expression: string): Promise<number> => {
+  const evaluate = async (session: ProtocolSession, expression: string): Promise<number> => {
     const { result } = await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
     return result.value;
   };
@@ -195,7 +195,7 @@ async function openBare(url: string) {
       };
     },
     close: async () => {
-      chromium.connection.browser.post('Browser.close');
+      chromium.connection.root.post('Browser.close');
       await chromium.ended;
       server.close();
       rmSync(profile, { recursive: true, force: true, maxRetries: 5 });

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createChromiumEngine } from '../../src/engine/chromium/engine.js';
-import { beginEngine } from '../../src/engine/chromium/start/beginning.js';
+import { startEarlyEngine } from '../../src/engine/chromium/start/early-engine.js';
 import type { BrowserWindow, Engine, EngineTest, WebContents, WebContentsView } from '../../src/engine/contract.js';
 
 export interface TestEngine extends Engine {
@@ -27,7 +27,7 @@ export async function startEngine(
   });
   if (options.display) process.env.DISPLAY = options.display;
   const engine = createChromiumEngine(
-    beginEngine({
+    startEarlyEngine({
       appPath: process.cwd(),
       resourcesPath: process.cwd(),
       version: '0.0.0',

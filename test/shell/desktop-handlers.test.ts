@@ -26,38 +26,38 @@ function setUp(userData: string, supported = true) {
       return answer;
     },
   };
-  const places = fakePlaces(thisMachine(false), { userData });
+  const installation = fakePlaces(thisMachine(false), { userData });
   const requests = desktopHandlers({
     engine: { Notification, dialog } as unknown as DesktopHandlersOptions['engine'],
-    places,
+    installation,
     openExternalUrl: (url) => url === 'https://a.example/',
   });
-  return { requests, places, shown, asked, answer };
+  return { requests, installation, shown, asked, answer };
 }
 
 test('the default project folder is made and stored when it is set, not when it is picked', async () => {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'quor-project-')));
   try {
-    const { requests, places, asked, answer } = setUp(join(root, 'user-data'));
+    const { requests, installation, asked, answer } = setUp(join(root, 'user-data'));
     const set = requests['quor:setting:defaultProjectDir:set'];
     const pick = requests['quor:setting:defaultProjectDir:pick'];
     const folder = join(root, 'work', 'new');
     assert.deepEqual(await pick(), { canceled: true, dir: null });
     assert.deepEqual(set(` ${folder} `), { dir: folder });
     assert.ok(statSync(folder).isDirectory());
-    assert.equal(readDefaultProjectDir(places), folder);
+    assert.equal(readDefaultProjectDir(installation), folder);
     Object.assign(answer, { canceled: false, filePaths: [root] });
     assert.deepEqual(await pick(), { canceled: false, dir: root });
     assert.deepEqual(
       asked.map(({ defaultPath }) => defaultPath),
-      [places.homeFolder, folder],
+      [installation.homeFolder, folder],
     );
 
     writeFileSync(join(root, 'file'), '');
     assert.throws(() => set(join(root, 'file', 'inside')), /^Error: Could not create directory: ENOTDIR/);
-    assert.equal(readDefaultProjectDir(places), folder);
+    assert.equal(readDefaultProjectDir(installation), folder);
     assert.deepEqual(set('  '), { dir: null });
-    assert.equal(readDefaultProjectDir(places), null);
+    assert.equal(readDefaultProjectDir(installation), null);
   } finally {
     rmSync(root, { recursive: true });
   }

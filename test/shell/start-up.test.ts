@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import test, { type TestContext } from 'node:test';
-import { enterShell, type Neighbours, READY_STEPS, startShell } from '../../src/shell/index.js';
+import { READY_STEPS, type ShellHooks, startEarlyShell, startShell } from '../../src/shell/index.js';
 import { fakeEngine, fakeWindow } from './fake-engine.js';
 
 function setUp(t: TestContext, options: Partial<Parameters<typeof fakeEngine>[0]> = {}) {
@@ -17,7 +17,7 @@ function setUp(t: TestContext, options: Partial<Parameters<typeof fakeEngine>[0]
     fake.calls.push([name]);
   };
   const open = { window: null as typeof asWindow | null };
-  const neighbours: Neighbours = {
+  const hooks: ShellHooks = {
     getMainWindow: () => open.window,
     getWindowState: () => ({ isFullscreen: false, nativeOverlayWidth: 0, windowButtonPosition: null }),
     ensureBrowserRuntimeServer: () => Promise.reject(new Error('not in this test')),
@@ -43,7 +43,7 @@ function setUp(t: TestContext, options: Partial<Parameters<typeof fakeEngine>[0]
       'browser runtime': note('end runtime'),
     },
   };
-  const shell = startShell(fake.engine, enterShell(fake.engine, neighbours.getMainWindow), neighbours);
+  const shell = startShell(fake.engine, startEarlyShell(fake.engine, hooks.getMainWindow), hooks);
   const names = () => fake.calls.map(([name]) => name);
   return { ...fake, shell, userData, window, page, open, names };
 }

@@ -8,7 +8,7 @@ import type {
   WebContents,
   WebPreferences,
 } from '../contract.js';
-import { Core } from './core.js';
+import { Browser } from './browser.js';
 import { createClipboard } from './desktop/clipboard.js';
 import { createDesktopShell, createRecordedShell } from './desktop/desktop-shell.js';
 import { systemKey, testKey } from './desktop/key-store.js';
@@ -21,26 +21,27 @@ import { Ipc } from './page/ipc.js';
 import { Page } from './page/page.js';
 import { PartitionCookies } from './partition/cookies.js';
 import { Partition } from './partition/partition.js';
+import { DEFAULT_PARTITION } from './protocol/addresses.js';
 import { createEvent, TypedEmitter } from './protocol/emitter.js';
-import type { Beginning } from './start/beginning.js';
-import { DEFAULT_PARTITION, type Launched } from './start/launch.js';
+import type { EarlyEngine } from './start/early-engine.js';
+import type { Launched } from './start/launch.js';
 import { createDialogs } from './window/dialogs.js';
 import { createMenus } from './window/menus.js';
 import { View } from './window/view.js';
 import { Window } from './window/window.js';
 
 /** The whole engine, complete at once; it is ready when Chromium is. */
-export function createChromiumEngine(beginning: Beginning): Engine {
-  const { options, app, settings, records, record, windows, crashReporter } = beginning;
+export function createChromiumEngine(earlyEngine: EarlyEngine): Engine {
+  const { options, app, settings, records, record, windows, crashReporter } = earlyEngine;
   const ipc = new Ipc();
   const partitions = new Map<string, Partition>();
-  const menus = createMenus({ core: () => started(), record });
-  const dialogs = createDialogs({ core: () => started() });
-  let core: Core | null = null;
+  const menus = createMenus({ browser: () => started(), record });
+  const dialogs = createDialogs({ browser: () => started() });
+  let browser: Browser | null = null;
 
-  const started = (): Core => {
-    if (!core) throw new Error('The engine is not ready yet');
-    return core;
+  const started = (): Browser => {
+    if (!browser) throw new Error('The engine is not ready yet');
+    return browser;
   };
 
   const partition = (name: string): Partition => {
@@ -48,7 +49,7 @@ export function createChromiumEngine(beginning: Beginning): Engine {
     let found = partitions.get(wanted);
     if (!found) {
       found = new Partition(wanted, {
-        folder: (of) => beginning.folders().claim(of),
+        folder: (of) => earlyEngine.folders().claim(of),
         watchRequests: () => app.whenReady().then(() => started().requests.watchAll()),
         clear: (of, types) => withPage(of, (page) => page.clearData(types)),
         cookies: (of) => new PartitionCookies((use) => withPage(of, (page) => page.ask(use))),
@@ -70,7 +71,7 @@ export function createChromiumEngine(beginning: Beginning): Engine {
 
   const becomeReady = (launched: Launched | null) => {
     if (!launched || app.hasEnded) return;
-    core = new Core(launched, {
+    browser = new Browser(launched, {
       userData: app.getPath('userData'),
       headless: options.headless,
       settings,
@@ -87,16 +88,16 @@ export function createChromiumEngine(beginning: Beginning): Engine {
     launched.window.onClose = () => seen()?.close();
     launched.chromium.ended.then((how) => {
       if (app.hasEnded) return;
-      beginning.fail(`${how}; Quor can't go on without it.`);
+      earlyEngine.fail(`${how}; Quor can't go on without it.`);
       // Whatever still waits for one of them fails now.
       for (const page of [...started().pages.values()]) page.destroy();
     });
     app.becomeReady();
   };
-  beginning.launched.then(becomeReady);
+  earlyEngine.launched.then(becomeReady);
 
   const versions = { electron: options.version, chrome: '', node: process.versions.node };
-  const windowParts = { core: started, settings, record, windows, closed: () => app.windowClosed() };
+  const windowParts = { browser: started, settings, record, windows, closed: () => app.windowClosed() };
   const test: EngineTest = {
     records,
     settings,
@@ -111,7 +112,7 @@ export function createChromiumEngine(beginning: Beginning): Engine {
     clickAt: (_window, x, y, how) => clickAt(started(), x, y, how),
     press: (_window, key) => press(started(), key),
     picture: () => picture(started()),
-    processIds: () => beginning.processes().map(({ pid }) => pid),
+    processIds: () => earlyEngine.processes().map(({ pid }) => pid),
   };
   return {
     versions,

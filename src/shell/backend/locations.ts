@@ -1,16 +1,16 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { messageOf } from '../message-of.js';
+import { type Installation, isQuorSourceRoot, pathFromEnv, sourceRepoRoot } from './installation.js';
 import { pathsOf } from './machine.js';
-import { isQuorSourceRoot, type Places, pathFromEnv, sourceRepoRoot } from './places.js';
 
 export const DEFAULT_PROJECT_DIR_CONFIG_FILENAME = 'project-dir.json';
 
 const ARCHIVE_SEGMENT = /app\.asar(?=[\\/]|$)/;
 
 /** The backend tree that version information speaks of. */
-export function resolveDisplayRoot(places: Places): string {
-  const { machine, isPackaged, resourcesPath, activeQuorRoot } = places;
-  const checkout = sourceRepoRoot(places);
+export function resolveDisplayRoot(installation: Installation): string {
+  const { machine, isPackaged, resourcesPath, activeQuorRoot } = installation;
+  const checkout = sourceRepoRoot(installation);
   const candidates = [
     pathFromEnv('QUOR_DESKTOP_QUOR_ROOT', machine),
     isPackaged && resourcesPath ? pathsOf(machine.platform).join(resourcesPath, 'quor-src') : null,
@@ -26,8 +26,8 @@ export function unpackedPathFor(path: string): string {
 }
 
 /** The folder whose files the backend serves as the UI, so it must exist outside any archive. */
-export function resolveWebDist(places: Places): string {
-  const { machine, appRoot, isPackaged, log } = places;
+export function resolveWebDist(installation: Installation): string {
+  const { machine, appRoot, isPackaged, log } = installation;
   const { join } = pathsOf(machine.platform);
   const chosen = pathFromEnv('QUOR_DESKTOP_WEB_DIST', machine);
   if (chosen && machine.directoryExists(chosen)) return chosen;
@@ -44,12 +44,12 @@ export function resolveWebDist(places: Places): string {
 }
 
 /** The page that the main window loads. */
-export function resolveRendererIndex(places: Places): string {
-  const { machine, appRoot, log } = places;
+export function resolveRendererIndex(installation: Installation): string {
+  const { machine, appRoot, log } = installation;
   const { join } = pathsOf(machine.platform);
   const own = join(appRoot, 'dist', 'index.html');
   if (machine.fileExists(own)) return own;
-  const served = join(resolveWebDist(places), 'index.html');
+  const served = join(resolveWebDist(installation), 'index.html');
   if (machine.fileExists(served)) return served;
   log(
     `[renderer] index.html not found — the desktop app was packaged without a renderer bundle. Tried: ${own}, ${served}. Rebuild with: quor desktop --force-build`,
@@ -58,15 +58,15 @@ export function resolveRendererIndex(places: Places): string {
 }
 
 /** The working folder of the backend and of new sessions. */
-export function resolveQuorCwd(places: Places): string {
-  const { machine, isPackaged, homeFolder } = places;
+export function resolveQuorCwd(installation: Installation): string {
+  const { machine, isPackaged, homeFolder } = installation;
   const { resolve } = pathsOf(machine.platform);
   const candidates = [
-    readDefaultProjectDir(places),
+    readDefaultProjectDir(installation),
     machine.env.QUOR_DESKTOP_CWD,
     machine.env.INIT_CWD,
     // In a packaged build these are the installation.
-    ...(isPackaged ? [] : [currentFolder(), sourceRepoRoot(places)]),
+    ...(isPackaged ? [] : [currentFolder(), sourceRepoRoot(installation)]),
     homeFolder,
   ];
   const absolute = candidates.filter((candidate) => !!candidate).map((candidate) => resolve(candidate!));
@@ -83,27 +83,27 @@ function currentFolder(): string | null {
 }
 
 /** Whether a folder belongs to the installed application, where no session may work. */
-export function isPackagedInstallPath(dir: string, places: Places): boolean {
-  if (!places.isPackaged) return false;
-  const { resolve, dirname, sep } = pathsOf(places.machine.platform);
+export function isPackagedInstallPath(dir: string, installation: Installation): boolean {
+  if (!installation.isPackaged) return false;
+  const { resolve, dirname, sep } = pathsOf(installation.machine.platform);
   const folder = resolve(dir);
-  return [places.appRoot, dirname(places.execPath)]
+  return [installation.appRoot, dirname(installation.execPath)]
     .map((root) => resolve(root))
     .some((root) => folder === root || folder.startsWith(root + sep));
 }
 
 /** Where a new session may work, given what the page asked for. */
-export function sanitizeWorkspaceCwd(cwd: unknown, places: Places): { cwd: string; sanitized: boolean } {
+export function sanitizeWorkspaceCwd(cwd: unknown, installation: Installation): { cwd: string; sanitized: boolean } {
   const requested = typeof cwd === 'string' ? cwd.trim() : '';
-  if (!requested) return { cwd: resolveQuorCwd(places), sanitized: false };
-  const folder = pathsOf(places.machine.platform).resolve(requested);
-  if (isPackagedInstallPath(folder, places) || !places.machine.directoryExists(folder)) {
-    return { cwd: resolveQuorCwd(places), sanitized: true };
+  if (!requested) return { cwd: resolveQuorCwd(installation), sanitized: false };
+  const folder = pathsOf(installation.machine.platform).resolve(requested);
+  if (isPackagedInstallPath(folder, installation) || !installation.machine.directoryExists(folder)) {
+    return { cwd: resolveQuorCwd(installation), sanitized: true };
   }
   return { cwd: folder, sanitized: false };
 }
 
-export function readDefaultProjectDir({ machine, userData }: Places): string | null {
+export function readDefaultProjectDir({ machine, userData }: Installation): string | null {
   const { join, resolve } = pathsOf(machine.platform);
   let dir: unknown;
   try {
@@ -117,7 +117,7 @@ export function readDefaultProjectDir({ machine, userData }: Places): string | n
   return machine.directoryExists(folder) ? folder : null;
 }
 
-export function writeDefaultProjectDir(dir: string | null, { machine, userData, log }: Places): void {
+export function writeDefaultProjectDir(dir: string | null, { machine, userData, log }: Installation): void {
   const { join, resolve } = pathsOf(machine.platform);
   const content = typeof dir === 'string' && dir ? { dir: resolve(dir) } : {};
   try {
@@ -128,7 +128,7 @@ export function writeDefaultProjectDir(dir: string | null, { machine, userData, 
   }
 }
 
-export function defaultProjectDirSetting(places: Places): { dir: string | null; defaultLabel: string } {
-  const defaultLabel = pathsOf(places.machine.platform).join(places.homeFolder, 'quor-projects');
-  return { dir: readDefaultProjectDir(places), defaultLabel };
+export function defaultProjectDirSetting(installation: Installation): { dir: string | null; defaultLabel: string } {
+  const defaultLabel = pathsOf(installation.machine.platform).join(installation.homeFolder, 'quor-projects');
+  return { dir: readDefaultProjectDir(installation), defaultLabel };
 }

@@ -1,7 +1,7 @@
 import { PRODUCT_SITE } from '../vendor.js';
+import { type Installation, isQuorSourceRoot, pathFromEnv, sourceRepoRoot } from './installation.js';
 import { pathsOf } from './machine.js';
 import { createPackagedBackendEnv } from './packaged.js';
-import { isQuorSourceRoot, type Places, pathFromEnv, sourceRepoRoot } from './places.js';
 import type { ProbeFailure } from './probe.js';
 import { findPythonForRoot } from './python.js';
 
@@ -35,15 +35,17 @@ export type BackendDescriptor = RunnableBackend | MissingBackend;
  * The first usable of: the root that the user names (in packaged builds too), the packaged backend, the development
  * checkout. Blocks while the candidates are probed, at most 5 s each.
  */
-export function resolveQuorBackend(dashboardArgs: string[], places: Places): BackendDescriptor {
-  const { machine, isPackaged } = places;
+export function resolveQuorBackend(dashboardArgs: string[], installation: Installation): BackendDescriptor {
+  const { machine, isPackaged } = installation;
   const fromSource = (root: string) =>
-    isQuorSourceRoot(root, machine) ? createPythonBackend(root, `Quor source at ${root}`, dashboardArgs, places) : null;
+    isQuorSourceRoot(root, machine)
+      ? createPythonBackend(root, `Quor source at ${root}`, dashboardArgs, installation)
+      : null;
   const explicitRoot = pathFromEnv('QUOR_DESKTOP_QUOR_ROOT', machine);
   return (
     (explicitRoot && fromSource(explicitRoot)) ||
-    createBundledBackend(dashboardArgs, places) ||
-    (!isPackaged && fromSource(sourceRepoRoot(places))) || {
+    createBundledBackend(dashboardArgs, installation) ||
+    (!isPackaged && fromSource(sourceRepoRoot(installation))) || {
       kind: 'backend-missing',
       label: 'Quor backend not found',
       command: null,
@@ -61,9 +63,9 @@ export function createPythonBackend(
   root: string,
   label: string,
   dashboardArgs: string[],
-  places: Places,
+  installation: Installation,
 ): RunnableBackend | null {
-  const { machine, log } = places;
+  const { machine, log } = installation;
   const python = findPythonForRoot(root, machine);
   if (!python) return null;
   const inherited = machine.env.PYTHONPATH;
@@ -84,8 +86,8 @@ export function createPythonBackend(
  * The interpreter and source among the application's resources. As the last candidate of a packaged build it passes a
  * probe that ran out of time: a slow first start (cold disk, virus scan) is no broken install.
  */
-export function createBundledBackend(dashboardArgs: string[], places: Places): RunnableBackend | null {
-  const { machine, resourcesPath, log } = places;
+export function createBundledBackend(dashboardArgs: string[], installation: Installation): RunnableBackend | null {
+  const { machine, resourcesPath, log } = installation;
   if (!resourcesPath) return null;
   const path = pathsOf(machine.platform);
   const programs = machine.platform === 'win32' ? ['python.exe'] : ['bin/python3.11', 'bin/python3'];

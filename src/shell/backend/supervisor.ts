@@ -5,9 +5,9 @@ import type { ApiRequest, BackendConnection, BackendExit, BootstrapState, Window
 import type { FaultReason } from '../fault-report.js';
 import { type BootProgress, initialBootstrapState } from './boot-progress.js';
 import { afterOutput, endChild, hasExited, spawnBackend } from './child.js';
+import type { Installation } from './installation.js';
 import { fetchJson } from './json-client.js';
 import { resolveQuorCwd, resolveWebDist } from './locations.js';
-import type { Places } from './places.js';
 import { PORT_CEILING, PORT_FLOOR, type PortRange, pickPort } from './ports.js';
 import { READY_TIMEOUT_MS, waitForQuor } from './readiness.js';
 import { ensureRuntime, resolveQuorBackend } from './resolve.js';
@@ -19,7 +19,7 @@ const CONNECTION_LOG_LINES = 80;
 const DIAGNOSTIC_MESSAGE_MAX_CHARS = 2000;
 
 export interface SupervisorOptions {
-  places: Places;
+  installation: Installation;
   home: string;
   appVersion: string;
   /** The revision that the build was made from; empty when unknown. */
@@ -136,7 +136,7 @@ export class BackendSupervisor {
   }
 
   async #run(start: BackendStart): Promise<BackendConnection> {
-    const { places, ports = { floor: PORT_FLOOR, ceiling: PORT_CEILING } } = this.#options;
+    const { installation, ports = { floor: PORT_FLOOR, ceiling: PORT_CEILING } } = this.#options;
     await this.#advance(start, 'backend.resolve', 'Resolving Quor backend', 8);
     // Two backends never run at once, and the old one may still hold its port and its files.
     await start.during(this.#lastChildGone);
@@ -145,14 +145,14 @@ export class BackendSupervisor {
     try {
       await this.#advance(start, 'backend.runtime', 'Resolving Quor runtime', 28);
       const dashboardArgs = ['dashboard', '--no-open', '--host', '127.0.0.1', '--port', String(port)];
-      const backend = await ensureRuntime(resolveQuorBackend(dashboardArgs, places), {
+      const backend = await ensureRuntime(resolveQuorBackend(dashboardArgs, installation), {
         latch: (error) => {
           this.#bootstrapFailure = error;
         },
         advance: (...step) => this.#advance(start, ...step),
       });
-      const cwd = resolveQuorCwd(places);
-      const webDist = resolveWebDist(places);
+      const cwd = resolveQuorCwd(installation);
+      const webDist = resolveWebDist(installation);
       start.signal.throwIfAborted();
       const runtime = await start.during(this.#options.ensureBrowserRuntimeServer());
       const via = `Starting Quor backend via ${backend.label}`;
@@ -164,7 +164,7 @@ export class BackendSupervisor {
       const verifyKey = keys.publicKey.export({ type: 'spki', format: 'der' }).toString('base64url');
       const settings = { home: this.#options.home, cwd, webDist, token, verifyKey, runtime };
       start.signal.throwIfAborted();
-      const child = spawnBackend(backend, places.machine.env, settings, this.#options.log.rememberLog);
+      const child = spawnBackend(backend, installation.machine.env, settings, this.#options.log.rememberLog);
       this.#quorProcess = child;
       this.#diagnosticSigningKeysByProcess.set(child, keys.privateKey);
       this.#watch(start, child);

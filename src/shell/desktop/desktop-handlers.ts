@@ -1,21 +1,21 @@
 import { mkdirSync } from 'node:fs';
 import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
 import type { Engine } from '../../engine/contract.js';
+import type { Installation } from '../backend/installation.js';
 import { readDefaultProjectDir, writeDefaultProjectDir } from '../backend/locations.js';
-import type { Places } from '../backend/places.js';
 import { messageOf } from '../message-of.js';
 import { APP_NAME } from '../vendor.js';
-import { getAppIconPath } from '../window/look.js';
+import { getAppIconPath } from '../window/window-options.js';
 
 export interface DesktopHandlersOptions {
   engine: Pick<Engine, 'Notification' | 'dialog'>;
-  places: Places;
+  installation: Installation;
   openExternalUrl(url: unknown): boolean;
 }
 
 /** Notifications, links to the outside, and the folder in which new sessions start. */
 export function desktopHandlers(options: DesktopHandlersOptions) {
-  const { engine, places, openExternalUrl } = options;
+  const { engine, installation, openExternalUrl } = options;
   return {
     'quor:openExternal': (url) => {
       if (!openExternalUrl(url)) throw new Error('Invalid external URL');
@@ -23,7 +23,7 @@ export function desktopHandlers(options: DesktopHandlersOptions) {
     'quor:notify': (notice) => {
       if (!engine.Notification.isSupported()) return false;
       const { title, body, silent } = fieldsOf(notice);
-      const icon = getAppIconPath(places.appRoot);
+      const icon = getAppIconPath(installation.appRoot);
       new engine.Notification({
         title: String(title || APP_NAME),
         body: String(body ?? ''),
@@ -35,13 +35,13 @@ export function desktopHandlers(options: DesktopHandlersOptions) {
     'quor:setting:defaultProjectDir:set': (requested) => {
       const dir = (typeof requested === 'string' && requested.trim()) || null;
       if (dir) createFolder(dir);
-      writeDefaultProjectDir(dir, places);
+      writeDefaultProjectDir(dir, installation);
       return { dir };
     },
     'quor:setting:defaultProjectDir:pick': async () => {
       const { canceled, filePaths } = await engine.dialog.showOpenDialog({
         title: 'Choose default project directory',
-        defaultPath: readDefaultProjectDir(places) ?? places.homeFolder,
+        defaultPath: readDefaultProjectDir(installation) ?? installation.homeFolder,
         properties: ['openDirectory', 'createDirectory'],
       });
       const dir = canceled ? undefined : filePaths[0];

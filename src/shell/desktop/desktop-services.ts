@@ -9,11 +9,11 @@ import { desktopHandlers } from './desktop-handlers.js';
 import { openExternalUrl } from './external-url.js';
 
 /** What the page gets from the desktop besides its window, files and images. */
-export function setUpDesktopServices({ engine, places, isWsl, log, terminalLibrary }: Shell) {
+export function setUpDesktopServices({ engine, installation, isWsl, log, terminalLibrary }: Shell) {
   const terminals = new Terminals({
     library: terminalLibrary as PseudoTerminals | null,
     appVersion: engine.app.getVersion(),
-    homeFolder: places.homeFolder,
+    homeFolder: installation.homeFolder,
   });
   const openOutside = (url: unknown) => openExternalUrl(url, { shell: engine.shell, isWsl, log: log.rememberLog });
   return {
@@ -23,8 +23,8 @@ export function setUpDesktopServices({ engine, places, isWsl, log, terminalLibra
       ...terminalHandlers(terminals),
       ...folderHandlers(),
       ...linkTitleHandlers(engine),
-      ...vaultHandlers({ path: join(places.userData, COLLECT_VAULT_FILE), safeStorage: engine.safeStorage }),
-      ...desktopHandlers({ engine, places, openExternalUrl: openOutside }),
+      ...vaultHandlers({ path: join(installation.userData, COLLECT_VAULT_FILE), safeStorage: engine.safeStorage }),
+      ...desktopHandlers({ engine, installation, openExternalUrl: openOutside }),
     },
   };
 }

@@ -17,12 +17,14 @@ export interface PreviewPlaces {
 export async function normalizePreviewTarget(
   target: string,
   baseDir: string,
-  places: PreviewPlaces,
+  installation: PreviewPlaces,
 ): Promise<PreviewTarget | null> {
   const source = target.trim();
   if (!source) return null;
   try {
-    return /^https?:\/\//i.test(source) ? previewUrlTarget(source) : await previewFileTarget(source, baseDir, places);
+    return /^https?:\/\//i.test(source)
+      ? previewUrlTarget(source)
+      : await previewFileTarget(source, baseDir, installation);
   } catch {
     // Chats are full of texts that only look like a path or an address.
     return null;

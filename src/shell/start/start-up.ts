@@ -3,14 +3,14 @@ import { resolve } from 'node:path';
 import type { App, BrowserWindow, Engine } from '../../engine/contract.js';
 import { recordSupportDiagnostic } from '../../support/index.js';
 import { BootProgress } from '../backend/boot-progress.js';
+import type { Installation } from '../backend/installation.js';
 import { type Machine, thisMachine } from '../backend/machine.js';
-import type { Places } from '../backend/places.js';
 import { BackendSupervisor, type SupervisorOptions } from '../backend/supervisor.js';
 import { DesktopLog } from '../desktop-log.js';
 import { FaultReporter } from '../fault-report.js';
 import { messageOf } from '../message-of.js';
 import { readAnalyticsIdentity } from '../quor-home.js';
-import { type Entered, presentWindow } from './entry.js';
+import { type EarlyShell, presentWindow } from './early-shell.js';
 import { QuitSequence, type Teardown } from './quit.js';
 import { ensureWslWindowsFonts } from './wsl-fonts.js';
 
@@ -41,7 +41,7 @@ type ReadyStep = (typeof READY_STEPS)[number];
 type OwnReadyStep = 'protocol client' | 'fonts' | 'power listeners' | 'activation';
 export type ReadySteps = Record<Exclude<ReadyStep, OwnReadyStep>, (shell: Shell) => void>;
 
-export interface Neighbours
+export interface ShellHooks
   extends Pick<
     SupervisorOptions,
     'getWindowState' | 'ensureBrowserRuntimeServer' | 'scheduleSupportDiagnosticReconcile'
@@ -53,7 +53,7 @@ export interface Neighbours
 }
 
 interface Services {
-  readonly places: Places;
+  readonly installation: Installation;
   readonly log: DesktopLog;
   readonly progress: BootProgress;
   readonly backend: BackendSupervisor;
@@ -61,17 +61,17 @@ interface Services {
 }
 
 /** What start-up has fixed for the life of the process. */
-export interface Shell extends Entered, Services {
+export interface Shell extends EarlyShell, Services {
   readonly engine: Engine;
 }
 
 /** The start-up's second half, up to the moment when the engine gets ready; the rest follows by itself. */
-export function startShell(engine: Engine, entered: Entered, neighbours: Neighbours): Shell {
+export function startShell(engine: Engine, earlyShell: EarlyShell, hooks: ShellHooks): Shell {
   const { app } = engine;
-  const shell: Shell = { engine, ...entered, ...buildServices(engine, entered, neighbours) };
+  const shell: Shell = { engine, ...earlyShell, ...buildServices(engine, earlyShell, hooks) };
 
-  for (const name of LOAD_STEPS) neighbours.load[name](shell);
-  if (entered.hasSingleInstanceLock) app.once('ready', () => runReadySteps(shell, neighbours));
+  for (const name of LOAD_STEPS) hooks.load[name](shell);
+  if (earlyShell.hasSingleInstanceLock) app.once('ready', () => runReadySteps(shell, hooks));
   app.on('before-quit', shell.quit.onQuitRequested);
   app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') app.quit();
@@ -79,46 +79,46 @@ export function startShell(engine: Engine, entered: Entered, neighbours: Neighbo
   return shell;
 }
 
-function buildServices({ app }: Engine, entered: Entered, neighbours: Neighbours): Services {
-  const { isWsl, send, home, paths, buildCommit, support } = entered;
+function buildServices({ app }: Engine, earlyShell: EarlyShell, hooks: ShellHooks): Services {
+  const { isWsl, send, home, paths, buildCommit, support } = earlyShell;
   const appVersion = app.getVersion();
   const log = new DesktopLog(paths.desktopLog);
   const { rememberLog } = log;
   const readIdentity = () => readAnalyticsIdentity(home);
   const faults = new FaultReporter({ appVersion, buildCommit, readIdentity, log: rememberLog });
   const progress = new BootProgress({ log: rememberLog, broadcast: (state) => send('quor:boot-progress', state) });
-  const places = placesOf(app, thisMachine(isWsl), paths.activeQuorRoot, rememberLog);
+  const installation = installationOf(app, thisMachine(isWsl), paths.activeQuorRoot, rememberLog);
   const backend: BackendSupervisor = new BackendSupervisor({
-    places,
+    installation,
     home,
     appVersion,
     buildCommit,
     log,
     progress,
     isAppQuitting: () => quit.isAppQuitting,
-    getWindowState: neighbours.getWindowState,
-    ensureBrowserRuntimeServer: neighbours.ensureBrowserRuntimeServer,
+    getWindowState: hooks.getWindowState,
+    ensureBrowserRuntimeServer: hooks.ensureBrowserRuntimeServer,
     reportBootFault: (reason, message) => faults.reportBootFault(reason, message),
     recordSupportDiagnostic: (kind, payload) =>
       recordSupportDiagnostic(support?.supportDiagnosticsStore ?? null, kind, payload),
-    scheduleSupportDiagnosticReconcile: neighbours.scheduleSupportDiagnosticReconcile,
+    scheduleSupportDiagnosticReconcile: hooks.scheduleSupportDiagnosticReconcile,
     sendBackendExit: (notice) => send('quor:backend-exit', notice),
   });
   const quit = new QuitSequence({
     app,
-    getMainWindow: neighbours.getMainWindow,
+    getMainWindow: hooks.getMainWindow,
     log: rememberLog,
     teardown: {
-      ...neighbours.teardown,
+      ...hooks.teardown,
       'support maintenance': () => support?.stopMaintenance(),
       log: () => log.flushDesktopLogBufferSync(),
       backend: () => backend.stopForQuit(),
     },
   });
-  return { places, log, progress, backend, quit };
+  return { installation, log, progress, backend, quit };
 }
 
-function runReadySteps(shell: Shell, { ready, getMainWindow }: Neighbours): void {
+function runReadySteps(shell: Shell, { ready, getMainWindow }: ShellHooks): void {
   const { engine, isWsl, log, send } = shell;
   const steps: Record<ReadyStep, (shell: Shell) => void> = {
     ...ready,
@@ -135,7 +135,7 @@ function runReadySteps(shell: Shell, { ready, getMainWindow }: Neighbours): void
   for (const name of READY_STEPS) steps[name](shell);
 }
 
-function placesOf(app: App, machine: Machine, activeQuorRoot: string, log: (text: string) => void): Places {
+function installationOf(app: App, machine: Machine, activeQuorRoot: string, log: (text: string) => void): Installation {
   return {
     machine,
     get isPackaged() {

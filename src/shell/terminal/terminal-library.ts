@@ -6,8 +6,8 @@ const NAME = 'node-pty';
 /** The pseudo-terminal library, or null: everything but terminals works without it. */
 export function loadTerminalLibrary(resourcesPath: string | null): unknown {
   const require = createRequire(import.meta.url);
-  const places = [NAME, ...(resourcesPath ? [join(resourcesPath, 'native-deps', NAME)] : [])];
-  for (const place of places) {
+  const installation = [NAME, ...(resourcesPath ? [join(resourcesPath, 'native-deps', NAME)] : [])];
+  for (const place of installation) {
     try {
       return require(place);
     } catch {

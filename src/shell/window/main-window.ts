@@ -3,12 +3,18 @@ import type { SendToPage, WindowState } from '../../bridge/index.js';
 import type { BrowserWindow, ContentView, Engine, EngineEvent, ProcessGoneReason } from '../../engine/contract.js';
 import { type ContextMenuActions, installContextMenu } from './context-menu.js';
 import { restoredWorkspaceBounds, WORKSPACE_WINDOW_SIZE } from './geometry.js';
-import { getAppIconPath, mainWindowOptions, TITLEBAR_HEIGHT, WINDOW_BUTTON_POSITION, windowStateOf } from './look.js';
 import { keepAtHome, logPageTrouble, type UiAddress } from './page-guard.js';
 import { PageLifeline } from './page-lifeline.js';
 import { ProfileStore } from './profile-store.js';
 import { WindowProfiles } from './profiles.js';
 import { installShortcuts } from './shortcuts.js';
+import {
+  getAppIconPath,
+  mainWindowOptions,
+  TITLEBAR_HEIGHT,
+  WINDOW_BUTTON_POSITION,
+  windowStateOf,
+} from './window-options.js';
 import { restorePersistedZoomLevel, setAndPersistZoomLevel } from './zoom.js';
 
 const UI_PRELOAD = fileURLToPath(new URL('../../bridge/quor-desktop.preload.cjs', import.meta.url));

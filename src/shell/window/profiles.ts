@@ -8,8 +8,8 @@ import {
   restoredWorkspaceBounds,
   WORKSPACE_MIN_SIZE,
 } from './geometry.js';
-import { TRANSPARENT, UNDER_WINDOW, WINDOW_BACKGROUND } from './look.js';
 import type { ProfileStore } from './profile-store.js';
+import { TRANSPARENT, UNDER_WINDOW, WINDOW_BACKGROUND } from './window-options.js';
 
 const GEOMETRY_WRITE_DELAY_MS = 250;
 const NO_MAXIMUM = 100_000;

@@ -9,18 +9,18 @@ import { MainWindow, type MainWindowOptions } from './main-window.js';
 /** The main window on what start-up has fixed; it opens with `createWindow`. */
 export function setUpMainWindow(
   shell: Shell,
-  neighbours: Pick<MainWindowOptions, 'host' | 'openExternalUrl' | 'copyImageFromUrl' | 'saveImageFromUrl'>,
+  hooks: Pick<MainWindowOptions, 'host' | 'openExternalUrl' | 'copyImageFromUrl' | 'saveImageFromUrl'>,
 ): MainWindow {
-  const { engine, home, devServer, places, log, quit, progress, backend, support, buildCommit } = shell;
+  const { engine, home, devServer, installation, log, quit, progress, backend, support, buildCommit } = shell;
   return new MainWindow({
-    ...neighbours,
+    ...hooks,
     engine,
     home,
     log: log.rememberLog,
     getUiAddress: () =>
       devServer
         ? { url: devServer, isDevServer: true }
-        : { url: pathToFileURL(resolveRendererIndex(places)).href, isDevServer: false },
+        : { url: pathToFileURL(resolveRendererIndex(installation)).href, isDevServer: false },
     isAppQuitting: () => quit.isAppQuitting,
     holdClose: (event) => quit.holdWindowClose(event),
     recordCrash: (reason, exitCode) =>

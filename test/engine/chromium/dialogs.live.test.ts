@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { Core } from '../../../src/engine/chromium/core.js';
+import type { Browser } from '../../../src/engine/chromium/browser.js';
 import { Host } from '../../../src/engine/chromium/host/host.js';
 import { type HostServer, startHostServer } from '../../../src/engine/chromium/host/host-server.js';
 import { clickAt, press } from '../../../src/engine/chromium/input/test-input.js';
@@ -17,7 +17,7 @@ const WINDOW = {} as BrowserWindow;
 let folder: string;
 let server: HostServer;
 let chromium: Chromium;
-let core: Core;
+let browser: Browser;
 
 before(async () => {
   folder = mkdtempSync(join(tmpdir(), 'quor-dialogs-'));
@@ -28,14 +28,14 @@ before(async () => {
     hostPort: server.port,
     switches: ['--no-startup-window'],
   });
-  core = { host: await Host.open(chromium.connection, false), pointer: { x: 40, y: 40 } } as Core;
+  browser = { host: await Host.open(chromium.connection, false), pointer: { x: 40, y: 40 } } as Browser;
   mkdirSync(join(folder, 'files', 'inner'), { recursive: true });
   for (const name of ['a1.txt', 'a2.txt', 'a10.txt', 'picture.png', '.hidden']) {
     writeFileSync(join(folder, 'files', name), name);
   }
 });
 after(async () => {
-  chromium.connection.browser.post('Browser.close');
+  chromium.connection.root.post('Browser.close');
   await chromium.ended;
   server.close();
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -46,9 +46,9 @@ async function whenShown(text: string | RegExp, ...keys: string[]): Promise<stri
   for (const limit = Date.now() + 5000; ; ) {
     const expression = `document.querySelector('.quor-box:not(:only-of-type)')?.innerText ??
       (document.querySelector('[inert]') ? '' : document.documentElement.innerText + document.querySelector('.quor input')?.value)`;
-    const { result } = await core.host.session.send('Runtime.evaluate', { expression });
+    const { result } = await browser.host.session.send('Runtime.evaluate', { expression });
     if (result.value.match(text)) {
-      for (const key of keys) await press(core, key);
+      for (const key of keys) await press(browser, key);
       return result.value;
     }
     assert.ok(Date.now() < limit, `"${text}" is not there: ${result.value}`);
@@ -57,7 +57,7 @@ async function whenShown(text: string | RegExp, ...keys: string[]): Promise<stri
 
 test('a menu is worked with keys and the pointer', async () => {
   const chosen: string[] = [];
-  const { Menu } = createMenus({ core: () => core, record: () => {} });
+  const { Menu } = createMenus({ browser: () => browser, record: () => {} });
   const item = (label: string) => ({ label, click: () => chosen.push(label) });
   const menu = Menu.buildFromTemplate([
     item('First'),
@@ -81,13 +81,13 @@ test('a menu is worked with keys and the pointer', async () => {
   }
   menu.popup({ window: WINDOW, x: 100, y: 100 });
   await whenShown('First');
-  await clickAt(core, 120, 115);
+  await clickAt(browser, 120, 115);
   await whenShown(/^(?!.*Disabled)/s);
   assert.deepEqual(chosen, ['First']);
 });
 
 test('a message box answers with its button, and with the cancelling one when it is left', async () => {
-  const { dialog } = createDialogs({ core: () => core });
+  const { dialog } = createDialogs({ browser: () => browser });
   const options = { message: 'Send it?', buttons: ['No', 'Later', 'Send'], defaultId: 2, cancelId: 0 };
   const cases: [keys: string[], response: number][] = [
     [['Enter'], 2],
@@ -102,7 +102,7 @@ test('a message box answers with its button, and with the cancelling one when it
 });
 
 test('files and folders are chosen', async () => {
-  const { dialog } = createDialogs({ core: () => core });
+  const { dialog } = createDialogs({ browser: () => browser });
   const files = join(folder, 'files');
   const cases: [name: string, options: FileDialogOptions, steps: [string | RegExp, ...string[]][], string[]][] = [
     ['typed ahead', {}, [['picture', 'p', 'Enter']], ['picture.png']],
@@ -148,7 +148,7 @@ test('files and folders are chosen', async () => {
 });
 
 test('a place to save is chosen, and nothing is replaced unasked', async () => {
-  const { dialog } = createDialogs({ core: () => core });
+  const { dialog } = createDialogs({ browser: () => browser });
   const filters = [{ name: 'Text', extensions: ['txt'] }];
   const save = (name: string) => dialog.showSaveDialog(WINDOW, { defaultPath: join(folder, 'files', name), filters });
   const fresh = save('new');

@@ -1,5 +1,5 @@
 import { createChromiumEngine } from '../../../src/engine/chromium/engine.js';
-import { beginEngine } from '../../../src/engine/chromium/start/beginning.js';
+import { startEarlyEngine } from '../../../src/engine/chromium/start/early-engine.js';
 
 /**
  * A small shell of its own process: one window on the profile in its first argument. It tells its test what happens;
@@ -7,7 +7,7 @@ import { beginEngine } from '../../../src/engine/chromium/start/beginning.js';
  */
 const [userData, mode] = process.argv.slice(2);
 const engine = createChromiumEngine(
-  beginEngine({
+  startEarlyEngine({
     appPath: process.cwd(),
     resourcesPath: process.cwd(),
     version: '0.0.0',

@@ -1,5 +1,5 @@
+import type { Installation } from '../../../src/shell/backend/installation.js';
 import type { Machine } from '../../../src/shell/backend/machine.js';
-import type { Places } from '../../../src/shell/backend/places.js';
 
 export interface FakeMachineOptions extends Partial<Machine> {
   /** Regular files; the folders above them exist too. */
@@ -28,7 +28,7 @@ export function fakeMachine({ files = [], folders = [], outputs = {}, ...rest }:
   };
 }
 
-export function fakePlaces(machine: Machine, rest: Partial<Places> = {}): Places & { lines: string[] } {
+export function fakePlaces(machine: Machine, rest: Partial<Installation> = {}): Installation & { lines: string[] } {
   const lines: string[] = [];
   const windows = machine.platform === 'win32';
   return {

@@ -27,10 +27,10 @@ test('the UI bundle is a real folder when there is one', () => {
     [['/res/app.asar/dist'], {}, '/res/app.asar/dist', true],
   ];
   for (const [folders, env, expected, warned] of cases) {
-    const places = fakePlaces(fakeMachine({ folders, env }), { appRoot: archive, isPackaged: true });
-    assert.equal(resolveWebDist(places), expected);
+    const installation = fakePlaces(fakeMachine({ folders, env }), { appRoot: archive, isPackaged: true });
+    assert.equal(resolveWebDist(installation), expected);
     assert.equal(
-      places.lines.some((line) => line.startsWith('[web-dist] /res/app.asar/dist ')),
+      installation.lines.some((line) => line.startsWith('[web-dist] /res/app.asar/dist ')),
       warned,
     );
   }
@@ -58,7 +58,7 @@ test('sessions stay out of the installed application', () => {
   assert.equal(isPackagedInstallPath('C:\\Program Files\\Quor', { ...windows, isPackaged: false }), false);
 
   const machine = fakeMachine({ folders: ['/opt/quor/data', '/work', '/home/ada'], files: ['/work/notes.txt'] });
-  const places = fakePlaces(machine, { isPackaged: true });
+  const installation = fakePlaces(machine, { isPackaged: true });
   const requests: [cwd: unknown, cwdExpected: string, sanitized: boolean][] = [
     ['  ', '/home/ada', false],
     [null, '/home/ada', false],
@@ -67,40 +67,40 @@ test('sessions stay out of the installed application', () => {
     ['/opt/quor/data', '/home/ada', true],
   ];
   for (const [cwd, expected, sanitized] of requests) {
-    assert.deepEqual(sanitizeWorkspaceCwd(cwd, places), { cwd: expected, sanitized }, String(cwd));
+    assert.deepEqual(sanitizeWorkspaceCwd(cwd, installation), { cwd: expected, sanitized }, String(cwd));
   }
 });
 
 test('the working folder follows the stored preference and survives a bad one', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'quor-places-'));
+  const folder = mkdtempSync(join(tmpdir(), 'quor-installation-'));
   t.after(() => rmSync(folder, { recursive: true, force: true }));
   const projects = join(folder, 'projects');
   mkdirSync(projects);
   const file = join(folder, 'data', 'project-dir.json');
   const machine = { ...thisMachine(false), env: { QUOR_DESKTOP_CWD: folder } };
-  const places = fakePlaces(machine, { userData: join(folder, 'data') });
-  assert.equal(resolveQuorCwd(places), folder);
-  writeDefaultProjectDir(projects, places);
+  const installation = fakePlaces(machine, { userData: join(folder, 'data') });
+  assert.equal(resolveQuorCwd(installation), folder);
+  writeDefaultProjectDir(projects, installation);
   assert.equal(readFileSync(file, 'utf8'), `{\n  "dir": ${JSON.stringify(projects)}\n}`);
-  assert.equal(resolveQuorCwd(places), projects);
+  assert.equal(resolveQuorCwd(installation), projects);
   for (const bad of ['{"dir": "  "}', '{"dir": "/gone"}', '{"dir', 'null', '{"dir": 7}']) {
     writeFileSync(file, bad);
-    assert.equal(readDefaultProjectDir(places), null, bad);
+    assert.equal(readDefaultProjectDir(installation), null, bad);
   }
-  writeDefaultProjectDir(null, places);
+  writeDefaultProjectDir(null, installation);
   assert.equal(readFileSync(file, 'utf8'), '{}');
-  writeDefaultProjectDir(projects, { ...places, userData: join(file, 'below-a-file') });
-  assert.match(places.lines.join(), /^\[settings\] write default project dir failed: /);
+  writeDefaultProjectDir(projects, { ...installation, userData: join(file, 'below-a-file') });
+  assert.match(installation.lines.join(), /^\[settings\] write default project dir failed: /);
 });
 
 test('the version is that of the backend tree that is shown', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'quor-version-'));
   t.after(() => rmSync(folder, { recursive: true, force: true }));
-  const places = fakePlaces(thisMachine(false), { activeQuorRoot: folder });
-  assert.equal(resolveQuorVersion(places, '9.9.9'), '9.9.9');
+  const installation = fakePlaces(thisMachine(false), { activeQuorRoot: folder });
+  assert.equal(resolveQuorVersion(installation, '9.9.9'), '9.9.9');
   mkdirSync(join(folder, 'quor_cli'));
   writeFileSync(join(folder, 'quor_cli', 'main.py'), '');
   writeFileSync(join(folder, 'quor_cli', '__init__.py'), "import os\n__version__ = '4.5.6'\n");
-  assert.equal(resolveDisplayRoot(places), folder);
-  assert.equal(resolveQuorVersion(places, '9.9.9'), '4.5.6');
+  assert.equal(resolveDisplayRoot(installation), folder);
+  assert.equal(resolveQuorVersion(installation, '9.9.9'), '4.5.6');
 });

@@ -54,8 +54,8 @@ test('descriptors say what to run, and the log why others were passed over', () 
     files: [...EXPLICIT, ...PACKAGED],
     canStartQuorBackend: failing(['/mine'], true),
   });
-  const places = fakePlaces(machine, { isPackaged: true, resourcesPath: '/res' });
-  assert.deepEqual(resolveQuorBackend(DASHBOARD, places), {
+  const installation = fakePlaces(machine, { isPackaged: true, resourcesPath: '/res' });
+  assert.deepEqual(resolveQuorBackend(DASHBOARD, installation), {
     kind: 'python',
     label: 'bundled Quor backend',
     command: '/res/python/bin/python3.11',
@@ -70,7 +70,7 @@ test('descriptors say what to run, and the log why others were passed over', () 
     bootstrap: false,
     shell: false,
   });
-  assert.deepEqual(places.lines, [
+  assert.deepEqual(installation.lines, [
     'Quor source at /mine import probe failed: no uvicorn',
     'Ignoring Quor source at /mine: backend import probe failed for /mine/.venv/bin/python',
   ]);

@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { BackendExit, BootProgressState } from '../../../src/bridge/index.js';
 import { BootProgress } from '../../../src/shell/backend/boot-progress.js';
+import type { Installation } from '../../../src/shell/backend/installation.js';
 import { type Machine, thisMachine } from '../../../src/shell/backend/machine.js';
-import type { Places } from '../../../src/shell/backend/places.js';
 import { BackendSupervisor, type SupervisorOptions } from '../../../src/shell/backend/supervisor.js';
 import { DesktopLog } from '../../../src/shell/desktop-log.js';
 import { FaultReporter } from '../../../src/shell/fault-report.js';
@@ -65,7 +65,7 @@ export async function shellWithoutWindow(t: TestContext, { commands = [], env = 
     },
   };
   const log = new DesktopLog(join(home, 'logs', 'desktop.log'));
-  const places: Places = {
+  const installation: Installation = {
     machine,
     isPackaged: false,
     appRoot: join(folder, 'app', 'desktop'),
@@ -93,7 +93,7 @@ export async function shellWithoutWindow(t: TestContext, { commands = [], env = 
   });
   const quit = { requested: false };
   const backend = new BackendSupervisor({
-    places,
+    installation,
     home,
     appVersion: '1.2.3',
     buildCommit: 'abcdef0',
@@ -115,7 +115,7 @@ export async function shellWithoutWindow(t: TestContext, { commands = [], env = 
     vendor.closeAllConnections();
     await new Promise((resolve) => vendor.close(resolve));
   });
-  return { backend, folder, home, log, places, progress, states, diagnostics, notices, reports, quit };
+  return { backend, folder, home, log, installation, progress, states, diagnostics, notices, reports, quit };
 }
 
 /** The ids of the processes that were started for this Quor home. */

@@ -135,9 +135,9 @@ test('a backend that ends before it is ready is quoted', async (t) => {
 test('an interpreter that vanishes after its probe is a spawn error', async (t) => {
   const shell = await shellWithoutWindow(t);
   const python = join(shell.folder, 'python');
-  writeFileSync(python, `#!/bin/sh\nrm "$0"\nexec ${shell.places.machine.env.QUOR_DESKTOP_PYTHON} "$@"\n`);
+  writeFileSync(python, `#!/bin/sh\nrm "$0"\nexec ${shell.installation.machine.env.QUOR_DESKTOP_PYTHON} "$@"\n`);
   chmodSync(python, 0o755);
-  shell.places.machine.env.QUOR_DESKTOP_PYTHON = python;
+  shell.installation.machine.env.QUOR_DESKTOP_PYTHON = python;
   await assertFailure(shell, { error: /^spawn .*python ENOENT$/, reason: 'spawn-error' });
   assert.deepEqual(
     shell.notices.map((notice) => [notice.code, notice.signal]),
@@ -156,7 +156,7 @@ test('without an interpreter, or with a broken import, there is no backend', asy
     const root = join(shell.folder, 'broken');
     cpSync(DEV_BACKEND, root, { recursive: true });
     writeFileSync(join(root, 'uvicorn.py'), `raise ImportError("no wheel for ${EMAIL}")\n`);
-    shell.places.machine.env.QUOR_DESKTOP_QUOR_ROOT = root;
+    shell.installation.machine.env.QUOR_DESKTOP_QUOR_ROOT = root;
     await assertFailure(shell, missing);
     const log = shell.log.recentLines(300).join('\n');
     assert.match(log, /Quor source at .*broken import probe failed: Traceback/);
@@ -207,7 +207,7 @@ test('a reset in the middle of a start leaves no trace, and the next start waits
   const interrupted = assert.rejects(backend.startQuor(), /reset/);
   await until('the child to be deaf', () => shell.log.recentLines(5).join().includes('deaf from now on'));
   const [old] = backendsOf(home);
-  shell.places.machine.env.QUOR_DEV_BACKEND = '[]';
+  shell.installation.machine.env.QUOR_DEV_BACKEND = '[]';
   backend.resetBootstrap();
   const next = backend.startQuor();
   await interrupted;

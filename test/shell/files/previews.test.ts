@@ -51,8 +51,8 @@ test('previews files by their kind', async () => {
   writeFileSync(join(root, 'site', 'logo.svg'), '\0');
   writeFileSync(join(root, 'site', 'blob.md'), Buffer.alloc(524_289));
   writeFileSync(join(root, 'site', '.env'), 'KEY=1');
-  const places = { workingFolder: () => join(root, 'site'), homeFolder: root };
-  const at = (target: string, base = '') => normalizePreviewTarget(target, base, places);
+  const installation = { workingFolder: () => join(root, 'site'), homeFolder: root };
+  const at = (target: string, base = '') => normalizePreviewTarget(target, base, installation);
 
   const path = join(root, 'site', 'blob.md');
   assert.deepEqual(await at(' ./blob.md '), {

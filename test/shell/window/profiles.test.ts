@@ -110,7 +110,7 @@ test('The card locks the window, and the workspace comes back as it was', (t) =>
   assert.deepEqual(profiles.setProfile('other'), { ok: false, enabled: false });
 });
 
-test('Full screen is left for the card and entered again after it', (t) => {
+test('Full screen is left for the card and earlyShell again after it', (t) => {
   const { window, profiles } = setUp(t, { x: 0, y: 0, width: 1920, height: 1080 });
   window.fullScreen = true;
   profiles.setProfile('login');

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Display, Rectangle } from '../../contract.js';
-import type { Session } from '../protocol/connection.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 import { callText } from '../protocol/page-script.js';
 import type { Host } from './host.js';
 import { watchWindow } from './host-window.page.js';
@@ -23,7 +23,7 @@ export interface WindowFacts {
 }
 
 export interface HostWindowParts {
-  browser: Session;
+  root: ProtocolSession;
   host: Host;
   /** Without a screen: the window is where it is told to be, and nobody moves it. */
   isHeadless: boolean;
@@ -167,7 +167,7 @@ export class HostWindow {
   }
 
   #post(bounds: Protocol.Browser.Bounds): void {
-    this.#parts.browser.post('Browser.setWindowBounds', { windowId: this.#id, bounds });
+    this.#parts.root.post('Browser.setWindowBounds', { windowId: this.#id, bounds });
   }
 
   async #settle(): Promise<void> {
@@ -204,9 +204,9 @@ export interface WindowSize {
   height: number;
 }
 
-async function read({ browser, host, isHeadless, setDisplays }: HostWindowParts) {
+async function read({ root, host, isHeadless, setDisplays }: HostWindowParts) {
   const [window, size, screens] = await Promise.all([
-    browser.send('Browser.getWindowForTarget', { targetId: host.targetId }),
+    root.send('Browser.getWindowForTarget', { targetId: host.targetId }),
     host.ask('size') as Promise<WindowSize>,
     isHeadless ? null : host.session.send('Emulation.getScreenInfos'),
   ]);
@@ -231,6 +231,6 @@ function displayOf(screen: Protocol.Emulation.ScreenInfo): Display {
  * Pages in a minimised window stop painting, and pictures of them would never come, unless they and the page that holds
  * them all believe to have the focus.
  */
-export function paintUnseen(session: Session, on: boolean): void {
+export function paintUnseen(session: ProtocolSession, on: boolean): void {
   session.post('Emulation.setFocusEmulationEnabled', { enabled: on });
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { disableBrowserKeys } from '../input/browser-keys.page.js';
-import type { Connection, Session } from '../protocol/connection.js';
+import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluate } from '../protocol/page-script.js';
 import { fileChooser } from './file-chooser.page.js';
 import { type FrameStyle, type HostOrder, type HostReport, hostPage } from './host.page.js';
@@ -28,7 +28,7 @@ export interface FrameOwner {
 
 /** One top-level window of Chromium: a page of the engine's own that holds views as frames. */
 export class Host {
-  readonly session: Session;
+  readonly session: ProtocolSession;
   readonly targetId: string;
   /** Tab has led out of a view, and nobody has the keyboard. */
   onLeft = () => {};
@@ -37,26 +37,26 @@ export class Host {
   #drawings: Promise<unknown> | null = null;
   readonly #owners = new Map<number, FrameOwner>();
 
-  private constructor(session: Session, targetId: string) {
+  private constructor(session: ProtocolSession, targetId: string) {
     this.session = session;
     this.targetId = targetId;
   }
 
   /** `isOpening` tells that Chromium was started with the window to open; `first` is what the page begins with. */
   static async open(connection: Connection, isOpening: boolean, first: HostOrder[] = []): Promise<Host> {
-    const { browser } = connection;
+    const { root } = connection;
     let timer: NodeJS.Timeout | undefined;
     const targetId = await new Promise<string>((resolve, reject) => {
-      browser.on('Target.targetCreated', ({ targetInfo: { type, url, targetId: id } }) => {
+      root.on('Target.targetCreated', ({ targetInfo: { type, url, targetId: id } }) => {
         // A window's page turns from "page" to "app" while it loads.
         if ((type === 'app' || type === 'page') && url.startsWith(APP_ID)) resolve(id);
       });
-      browser.post('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }, { type: 'app' }] });
-      if (isOpening) timer = setTimeout(() => launch(browser).catch(reject), OPENING_LIMIT_MS);
-      else launch(browser).catch(reject);
+      root.post('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }, { type: 'app' }] });
+      if (isOpening) timer = setTimeout(() => launch(root).catch(reject), OPENING_LIMIT_MS);
+      else launch(root).catch(reject);
     });
     clearTimeout(timer);
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+    const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
     const host = new Host(connection.session(sessionId), targetId);
     await host.#prepare(first);
     return host;
@@ -154,11 +154,11 @@ export class Host {
   }
 }
 
-async function launch(browser: Session): Promise<void> {
-  await browser.send('PWA.launch', { manifestId: APP_ID }).catch(async () => {
+async function launch(root: ProtocolSession): Promise<void> {
+  await root.send('PWA.launch', { manifestId: APP_ID }).catch(async () => {
     // A fresh profile does not know the app yet.
-    await browser.send('PWA.install', { manifestId: APP_ID, installUrlOrBundleUrl: 'http://shell.localhost/' });
-    await browser.send('PWA.launch', { manifestId: APP_ID });
+    await root.send('PWA.install', { manifestId: APP_ID, installUrlOrBundleUrl: 'http://shell.localhost/' });
+    await root.send('PWA.launch', { manifestId: APP_ID });
   });
 }
 

@@ -2,7 +2,7 @@ import type { Rectangle } from '../../contract.js';
 import type { FrameStyle } from './host.page.js';
 
 /** The style of a frame that has no page yet. */
-export const HIDDEN_FRAME: FrameStyle = { width: '0', height: '0', display: 'none' };
+export const HIDDEN_VIEW: FrameStyle = { width: '0', height: '0', display: 'none' };
 
 /**
  * Where and whether a page is seen in its window. A page that is hidden but must go on at full rate lies under the

@@ -1,15 +1,15 @@
 import type { WebContentsEvents } from '../../contract.js';
 import type { WorldReport } from '../page/world.page.js';
-import type { Session } from '../protocol/connection.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 import { createCancellableEvent, type TypedEmitter } from '../protocol/emitter.js';
 
 /** Asks the shell about a key that the engine's world in a frame holds back, and presses it again unless it is taken. */
 export function askAboutKey(
   page: TypedEmitter<WebContentsEvents>,
   { input, code, keyCode }: Extract<WorldReport, { report: 'key' }>,
-  session: Session,
+  session: ProtocolSession,
   contextId: number,
-  way: Promise<Session>,
+  way: Promise<ProtocolSession>,
 ): void {
   const event = createCancellableEvent();
   page.emit('before-input-event', event, input);

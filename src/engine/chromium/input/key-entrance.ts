@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { Requests } from '../partition/requests.js';
-import { ProtocolError, type Session } from '../protocol/connection.js';
+import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { callText } from '../protocol/page-script.js';
 import { addHiddenFrame, openHiddenFrame } from './key-entrance.page.js';
 
@@ -12,7 +12,7 @@ const WORLD = 'quor-engine';
 
 export interface EnteredPage {
   readonly targetId: string;
-  ask<T>(command: (session: Session) => Promise<T>): Promise<T>;
+  ask<T>(command: (session: ProtocolSession) => Promise<T>): Promise<T>;
 }
 
 /**
@@ -25,9 +25,9 @@ export class KeyEntrance {
   readonly #page: EnteredPage;
   readonly #requests: Requests;
   /** Of the present document, if there is one. */
-  opened: Promise<Session | null> | null = null;
+  opened: Promise<ProtocolSession | null> | null = null;
   #frameId = '';
-  #found: ((session: Session) => void) | null = null;
+  #found: ((session: ProtocolSession) => void) | null = null;
   #abandon: ((reason: Error) => void) | null = null;
 
   constructor(page: EnteredPage, requests: Requests) {
@@ -36,7 +36,7 @@ export class KeyEntrance {
   }
 
   /** One for each document; null when the page's policy forbids such frames. */
-  open(): Promise<Session | null> {
+  open(): Promise<ProtocolSession | null> {
     if (this.opened) return this.opened;
     const gone = new Promise<never>((_resolve, reject) => {
       this.#abandon = reject;
@@ -51,7 +51,7 @@ export class KeyEntrance {
   }
 
   /** The engine has met the inner frame. */
-  found(session: Session): void {
+  found(session: ProtocolSession): void {
     this.#found?.(session);
   }
 
@@ -61,8 +61,8 @@ export class KeyEntrance {
     this.#abandon?.(new ProtocolError('The document has gone'));
   }
 
-  async #open(): Promise<Session | null> {
-    const found = new Promise<Session>((resolve) => {
+  async #open(): Promise<ProtocolSession | null> {
+    const found = new Promise<ProtocolSession>((resolve) => {
       this.#found = resolve;
     });
     const objectId = await this.#page.ask(async (session) => {

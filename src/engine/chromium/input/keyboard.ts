@@ -1,4 +1,4 @@
-import type { Core } from '../core.js';
+import type { Browser } from '../browser.js';
 import type { Page } from '../page/page.js';
 
 /** After so many milliseconds without a key the person is not typing. */
@@ -17,7 +17,7 @@ const LIST_PAUSE = 200;
  * goes back at once.
  */
 export class Keyboard {
-  readonly #core: Core;
+  readonly #browser: Browser;
   /** When the person last pressed a key, by the system's clock. */
   #lastKey = 0;
   #isComposing = false;
@@ -30,8 +30,8 @@ export class Keyboard {
   /** Pages that must not notice that the keyboard was away. */
   readonly #unaware = new Set<Page>();
 
-  constructor(core: Core) {
-    this.#core = core;
+  constructor(browser: Browser) {
+    this.#browser = browser;
   }
 
   /** The person has pressed a key, or an input method has begun or ended a word. */
@@ -61,7 +61,7 @@ export class Keyboard {
   }
 
   async #lend<T>(page: Page, command: () => Promise<T>, needs: boolean): Promise<{ answer: Promise<T> }> {
-    const before = this.#core.focused;
+    const before = this.#browser.focused;
     if (before && before !== page) {
       this.#unaware.add(before);
       await soon(before.seeFocused(true));
@@ -76,7 +76,7 @@ export class Keyboard {
       // Only then Chromium may have to ask what lies under the pointer.
       if (page.hasForeignFrames) await soon(taken);
     }
-    const owner = this.#core.focused;
+    const owner = this.#browser.focused;
     const answer = command();
     if (owner && owner !== page) owner.takeKeyboard();
     return { answer };
@@ -87,7 +87,7 @@ export class Keyboard {
     this.#lent -= 1;
     for (const page of this.#unaware) {
       if (this.#lent) return;
-      if (this.#core.focused === page) {
+      if (this.#browser.focused === page) {
         // Where Chromium had to ask a page what lay under the pointer, it handed over the keyboard only then.
         if (!this.#isHeld) await page.takeKeyboard();
         page.wakeInputMethod();

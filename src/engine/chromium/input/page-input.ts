@@ -1,5 +1,5 @@
 import type { Page } from '../page/page.js';
-import type { Session } from '../protocol/connection.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 import type { KeyEntrance } from './key-entrance.js';
 import type { Keyboard } from './keyboard.js';
 
@@ -15,7 +15,7 @@ export class PageInput {
   readonly #entrance: KeyEntrance;
   readonly #keyboard: Keyboard;
   /** The frame of another site that has the page's focus; it takes keys by itself. */
-  focusedFrame: Session | null = null;
+  focusedFrame: ProtocolSession | null = null;
   #sent: Promise<void> = Promise.resolve();
   #keys: Promise<unknown> = Promise.resolve();
   #pointer: Promise<unknown> = Promise.resolve();
@@ -35,12 +35,12 @@ export class PageInput {
   }
 
   /** Where the page hears a key again that was held back from it. */
-  async wayFor(session: Session, isRoot: boolean): Promise<Session> {
+  async wayFor(session: ProtocolSession, isRoot: boolean): Promise<ProtocolSession> {
     return (isRoot && (await this.#entrance.opened)) || session;
   }
 
   /** Commands are sent in the order given, without waiting for each other's answers. */
-  send(method: string, params: Record<string, unknown>, session: Session, isRoot: boolean): Promise<unknown> {
+  send(method: string, params: Record<string, unknown>, session: ProtocolSession, isRoot: boolean): Promise<unknown> {
     // Chromium's own gestures act on the window, where the person's page may lie at that place.
     if (method === 'Input.synthesizeScrollGesture' || method === 'Input.synthesizeTapGesture') {
       const { x, y, xDistance = 0, yDistance = 0 } = params as Record<string, number>;
@@ -74,7 +74,12 @@ export class PageInput {
     return answer;
   }
 
-  async #press(method: string, params: Record<string, unknown>, session: Session, sent: () => void): Promise<unknown> {
+  async #press(
+    method: string,
+    params: Record<string, unknown>,
+    session: ProtocolSession,
+    sent: () => void,
+  ): Promise<unknown> {
     if (this.focusedFrame?.ended) this.focusedFrame = null;
     // One character is like a key; longer text and compositions come only to where the keyboard is.
     const isCharacter = method === 'Input.insertText' && /^.$/u.test(params.text as string);
@@ -99,7 +104,7 @@ export class PageInput {
   }
 
   /** The document can change while the way into it is being opened. */
-  async #enter(): Promise<Session | null> {
+  async #enter(): Promise<ProtocolSession | null> {
     for (let left = MOST_TRIES; ; left -= 1) {
       try {
         return await this.#entrance.open();
@@ -110,7 +115,12 @@ export class PageInput {
     }
   }
 
-  async #point(method: string, params: { type?: string }, session: Session, sent: () => void): Promise<unknown> {
+  async #point(
+    method: string,
+    params: { type?: string },
+    session: ProtocolSession,
+    sent: () => void,
+  ): Promise<unknown> {
     await this.#page.paintForPointer();
     if (params.type === 'mousePressed') await this.#page.shield(true);
     const send = () => {

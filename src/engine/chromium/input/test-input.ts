@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import type { Core } from '../core.js';
+import type { Browser } from '../browser.js';
 import type { Host } from '../host/host.js';
 import { evaluate } from '../protocol/page-script.js';
 
@@ -20,7 +20,7 @@ const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 
 
 /** Real input to the window, wherever it lands. */
 export async function clickAt(
-  { host }: Core,
+  { host }: Browser,
   x: number,
   y: number,
   { button = 'left', clickCount = 1 }: { button?: 'left' | 'right'; clickCount?: number } = {},
@@ -32,7 +32,7 @@ export async function clickAt(
   await host.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, button, clickCount });
 }
 
-export async function press({ host }: Core, name: string): Promise<void> {
+export async function press({ host }: Browser, name: string): Promise<void> {
   const parts = name.length > 1 ? name.split('+') : [name];
   const key = parts.pop() || '+';
   const modifiers = parts.reduce((bits, part) => bits | (MODIFIERS[part] ?? 0), 0);
@@ -49,7 +49,7 @@ export async function press({ host }: Core, name: string): Promise<void> {
   await host.session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
 }
 
-export async function picture({ host }: Core): Promise<Buffer> {
+export async function picture({ host }: Browser): Promise<Buffer> {
   return Buffer.from(await capture(host, { format: 'png' }), 'base64');
 }
 

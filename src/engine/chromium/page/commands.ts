@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
-import type { Core } from '../core.js';
+import type { Browser } from '../browser.js';
 import { isStart, toOuter } from '../protocol/addresses.js';
-import { ProtocolError, type Session } from '../protocol/connection.js';
+import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { withoutStart } from './navigation.js';
 import type { Page } from './page.js';
 import { printToPdf } from './printing.js';
@@ -26,10 +26,10 @@ const TARGET_COMMANDS = new Set(
  */
 export function translateCommand(
   page: Page,
-  core: Core,
+  browser: Browser,
   method: string,
   params: Record<string, unknown>,
-  session: Session,
+  session: ProtocolSession,
   isRoot: boolean,
 ): Promise<unknown> | undefined {
   const { navigation } = page;
@@ -53,11 +53,11 @@ export function translateCommand(
   // Both are refused for a frame.
   if (method === 'Page.captureScreenshot') return page.whilePainted(() => session.sendAny(method, params));
   if (method === 'Page.printToPDF' && isRoot) {
-    return printToPdf(core, { session, targetId: page.targetId }, params);
+    return printToPdf(browser, { session, targetId: page.targetId }, params);
   }
-  if (method.startsWith('Target.')) return targetCommand(page, core, method, params);
+  if (method.startsWith('Target.')) return targetCommand(page, browser, method, params);
   if (method === 'Browser.getVersion' || method.startsWith('SystemInfo.')) {
-    return core.connection.browser.sendAny(method, params);
+    return browser.connection.root.sendAny(method, params);
   }
   // The rest acts on the whole engine.
   if (method.startsWith('Browser.')) return Promise.reject(new ProtocolError('Not allowed'));
@@ -67,7 +67,7 @@ export function translateCommand(
 async function navigate(
   page: Page,
   params: Protocol.Page.NavigateRequest,
-  session: Session,
+  session: ProtocolSession,
 ): Promise<Protocol.Page.NavigateResponse> {
   const url = toOuter(params.url);
   if (url !== params.url) page.expectLoad(url);
@@ -77,7 +77,7 @@ async function navigate(
     : result;
 }
 
-async function reload(page: Page, params: Record<string, unknown>, session: Session): Promise<unknown> {
+async function reload(page: Page, params: Record<string, unknown>, session: ProtocolSession): Promise<unknown> {
   const ignoreCache = params.ignoreCache === true;
   if (ignoreCache) await session.send('Network.setCacheDisabled', { cacheDisabled: true });
   const started = page.navigation.whenStarted();
@@ -91,16 +91,16 @@ async function reload(page: Page, params: Record<string, unknown>, session: Sess
 
 function targetCommand(
   page: Page,
-  core: Core,
+  browser: Browser,
   method: string,
   params: Record<string, unknown>,
 ): Promise<unknown> | undefined {
   if (!TARGET_COMMANDS.has(method)) return Promise.reject(new ProtocolError('Not allowed'));
   const { targetId } = params as { targetId?: string };
   if (targetId !== undefined && targetId !== page.targetId) {
-    const other = core.pages.get(targetId);
+    const other = browser.pages.get(targetId);
     // Frames of other sites are targets too, and belong to this page.
-    if (!isOwn(page, core, targetId)) {
+    if (!isOwn(page, browser, targetId)) {
       return Promise.reject(new ProtocolError('No target with given id found'));
     }
     if (other && method === 'Target.closeTarget') {
@@ -116,12 +116,12 @@ function targetCommand(
     return Promise.resolve({});
   }
   if (method === 'Target.getTargets') {
-    return core.connection.browser.sendAny(method, params).then((result) => {
+    return browser.connection.root.sendAny(method, params).then((result) => {
       const { targetInfos } = result as Protocol.Target.GetTargetsResponse;
       return {
         targetInfos: targetInfos
-          .filter((info) => isOwn(page, core, info.targetId))
-          .map((info) => outerInfo(page, core, info)),
+          .filter((info) => isOwn(page, browser, info.targetId))
+          .map((info) => outerInfo(page, browser, info)),
       };
     });
   }
@@ -129,7 +129,7 @@ function targetCommand(
 }
 
 /** Tells only of this partition's pages and their frames; null withholds an event. */
-export function translateMessage(page: Page, core: Core, method: string, params: unknown): unknown {
+export function translateMessage(page: Page, browser: Browser, method: string, params: unknown): unknown {
   if (method === 'Page.getNavigationHistory') {
     return withoutStart(params as Protocol.Page.GetNavigationHistoryResponse);
   }
@@ -138,31 +138,31 @@ export function translateMessage(page: Page, core: Core, method: string, params:
     frame?: { id: string };
     targetInfo?: { targetId: string };
   };
-  if (core.requests.isOwn(frameId ?? frame?.id ?? targetInfo?.targetId ?? '')) return null;
+  if (browser.requests.isOwn(frameId ?? frame?.id ?? targetInfo?.targetId ?? '')) return null;
   // By now the target may be nobody's any more.
   if (method === 'Target.targetDestroyed' || method === 'Target.targetCrashed') {
     return page.toldTargets.has((params as { targetId: string }).targetId) ? params : null;
   }
   const info = (params as { targetInfo?: Protocol.Target.TargetInfo }).targetInfo;
   if (!method.startsWith('Target.') || !info) return params;
-  if (method !== 'Target.attachedToTarget' && !isOwn(page, core, info.targetId)) return null;
+  if (method !== 'Target.attachedToTarget' && !isOwn(page, browser, info.targetId)) return null;
   page.toldTargets.add(info.targetId);
-  return { ...(params as object), targetInfo: outerInfo(page, core, info) };
+  return { ...(params as object), targetInfo: outerInfo(page, browser, info) };
 }
 
-function outerInfo(page: Page, core: Core, info: Protocol.Target.TargetInfo): Protocol.Target.TargetInfo {
+function outerInfo(page: Page, browser: Browser, info: Protocol.Target.TargetInfo): Protocol.Target.TargetInfo {
   const outer = {
     ...info,
     url: isStart(info.url) ? 'about:blank' : info.url,
     browserContextId: page.partition.name,
   };
-  if (!core.pages.has(info.targetId)) return outer;
+  if (!browser.pages.has(info.targetId)) return outer;
   // Outside, a view is a page like any other, and lies in none. A new one is not even known as a view yet.
   const { parentId: _window, ...view } = outer;
   return { ...view, type: 'page' };
 }
 
-function isOwn(page: Page, core: Core, targetId: string): boolean {
-  const other = core.pages.get(targetId);
-  return other ? other.partition === page.partition : core.requests.owns(page, targetId);
+function isOwn(page: Page, browser: Browser, targetId: string): boolean {
+  const other = browser.pages.get(targetId);
+  return other ? other.partition === page.partition : browser.requests.owns(page, targetId);
 }

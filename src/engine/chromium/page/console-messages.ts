@@ -1,9 +1,9 @@
 import type { WebContentsEvents } from '../../contract.js';
-import type { Session } from '../protocol/connection.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 import { createEvent, type TypedEmitter } from '../protocol/emitter.js';
 
 /** Tells what a page writes to its console, and the errors that it leaves uncaught. */
-export function followConsole(session: Session, page: TypedEmitter<WebContentsEvents>): void {
+export function followConsole(session: ProtocolSession, page: TypedEmitter<WebContentsEvents>): void {
   const tell = (message: string, level: 'debug' | 'info' | 'warning' | 'error', sourceId = '', line = 0) =>
     page.emit('console-message', createEvent({ message, level, sourceId, lineNumber: line + 1 }));
   session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {

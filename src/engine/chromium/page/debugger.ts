@@ -1,6 +1,6 @@
 import type { Debugger, DebuggerEvents } from '../../contract.js';
 import { innerMessage, outerMessage } from '../protocol/addresses.js';
-import { type Connection, ProtocolError, type Session } from '../protocol/connection.js';
+import { type Connection, ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { createEvent, TypedEmitter } from '../protocol/emitter.js';
 
 export interface DebuggedPage {
@@ -15,7 +15,7 @@ export interface DebuggedPage {
   translate(
     method: string,
     params: Record<string, unknown>,
-    session: Session,
+    session: ProtocolSession,
     isRoot: boolean,
   ): Promise<unknown> | undefined;
   /** Changes or withholds (null) what an event or an answer tells of other pages. */
@@ -29,9 +29,9 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
   #attached = false;
   /** One for each attachment, so that late answers of an old one are not taken for the new one's. */
   #generation = 0;
-  #root: Session | null = null;
-  readonly #sessions = new Set<Session>();
-  #queue: { send: (session: Session) => void; reject: (error: Error) => void }[] = [];
+  #root: ProtocolSession | null = null;
+  readonly #sessions = new Set<ProtocolSession>();
+  #queue: { send: (session: ProtocolSession) => void; reject: (error: Error) => void }[] = [];
 
   constructor(connection: Connection, page: DebuggedPage) {
     super();
@@ -46,10 +46,10 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
     this.#generation += 1;
     const generation = this.#generation;
     this.#page.whenTarget((targetId) => {
-      this.#connection.browser.send('Target.attachToTarget', { targetId, flatten: true }).then(
+      this.#connection.root.send('Target.attachToTarget', { targetId, flatten: true }).then(
         ({ sessionId }) => {
           if (generation !== this.#generation || !this.#attached) {
-            this.#connection.browser.post('Target.detachFromTarget', { sessionId });
+            this.#connection.root.post('Target.detachFromTarget', { sessionId });
             return;
           }
           const root = this.#connection.session(sessionId);
@@ -72,7 +72,7 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
     if (!this.#attached) return;
     const root = this.#root;
     this.lose('target closed');
-    if (root) this.#connection.browser.post('Target.detachFromTarget', { sessionId: root.id });
+    if (root) this.#connection.root.post('Target.detachFromTarget', { sessionId: root.id });
   }
 
   /** Ends the attachment from either side; what still waits fails at once. */
@@ -107,7 +107,7 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
     });
   }
 
-  async #send(session: Session, method: string, params: object): Promise<unknown> {
+  async #send(session: ProtocolSession, method: string, params: object): Promise<unknown> {
     const inner = this.#page.showsFiles() || method === 'Page.navigate' ? innerMessage(params) : params;
     const result =
       (await (this.#page.translate(method, inner as Record<string, unknown>, session, session === this.#root) ??
@@ -116,7 +116,7 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
     return this.#page.showsFiles() ? outerMessage(filtered) : filtered;
   }
 
-  #listen(session: Session, name: string): void {
+  #listen(session: ProtocolSession, name: string): void {
     this.#sessions.add(session);
     session.tap((method, params) => {
       if (!this.#sessions.has(session)) return;

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import { disableBrowserKeys } from '../input/browser-keys.page.js';
 import type { RequestingPage, Requests } from '../partition/requests.js';
 import { FILES_HOST } from '../protocol/addresses.js';
-import type { Connection, Session } from '../protocol/connection.js';
+import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { callText } from '../protocol/page-script.js';
 import { pageWorld, type WorldReport } from './world.page.js';
 
@@ -20,11 +20,11 @@ export interface FramesOptions {
   requests: Requests;
   page: RequestingPage;
   /** `session` and `contextId` lead back to the frame that reports. */
-  hear(report: WorldReport, session: Session, contextId: number): void;
+  hear(report: WorldReport, session: ProtocolSession, contextId: number): void;
   /** The frame through which the page gets its keys. */
-  meetEntrance(session: Session): void;
+  meetEntrance(session: ProtocolSession): void;
   /** Adds what else every document needs; `world` is the engine's own there. */
-  install(session: Session, world: string): void;
+  install(session: ProtocolSession, world: string): void;
 }
 
 /**
@@ -33,7 +33,7 @@ export interface FramesOptions {
  */
 export class Frames {
   readonly #options: FramesOptions;
-  readonly #children = new Set<Session>();
+  readonly #children = new Set<ProtocolSession>();
   #seesFocused = false;
 
   constructor(options: FramesOptions) {
@@ -41,7 +41,7 @@ export class Frames {
   }
 
   /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
-  enter(session: Session): Promise<unknown> {
+  enter(session: ProtocolSession): Promise<unknown> {
     const { connection, requests, page, hear, install, meetEntrance } = this.#options;
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) =>
       requests.addFrame(frameId, page, '', parentFrameId),
@@ -92,12 +92,12 @@ export class Frames {
     for (const child of this.#children) this.#tellFocused(child);
   }
 
-  #tellFocused(child: Session): void {
+  #tellFocused(child: ProtocolSession): void {
     child.post('Emulation.setFocusEmulationEnabled', { enabled: this.#seesFocused });
   }
 
   /** For a popup, whose first document is there before the script for new documents is. */
-  catchUp(session: Session): void {
+  catchUp(session: ProtocolSession): void {
     session
       .send('Page.createIsolatedWorld', { frameId: this.#options.page.targetId, worldName: WORLD })
       .then(({ executionContextId: contextId }) => {
@@ -109,7 +109,7 @@ export class Frames {
     this.#addPresent(session);
   }
 
-  #addPresent(session: Session): void {
+  #addPresent(session: ProtocolSession): void {
     const add = ({ frame, childFrames = [] }: Protocol.Page.FrameTree) => {
       this.#options.requests.addFrame(frame.id, this.#options.page, frame.url, frame.parentId);
       for (const child of childFrames) add(child);

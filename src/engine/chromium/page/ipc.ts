@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { IpcEvent, IpcMain, WebContents, WebFrame } from '../../contract.js';
-import type { Session } from '../protocol/connection.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 import { makeCopier } from './copying.page.js';
 import { type PageMessage, pageBridge, type ShellMessage } from './preload.page.js';
 
@@ -55,7 +55,7 @@ export class PageBridge {
   readonly #script: string;
   readonly #binding = `quor${randomBytes(12).toString('hex')}`;
   readonly #receiver = `quor${randomBytes(12).toString('hex')}`;
-  #session: Session | null = null;
+  #session: ProtocolSession | null = null;
   /** The main frame's own world. Nothing that comes from another one is heard. */
   #context: { id: number; uniqueId: string } | null = null;
 
@@ -67,7 +67,7 @@ export class PageBridge {
     this.#script = `(${pageBridge.toString()})(${names}, ${makeCopier.toString()}, function (engineBridge, exports, module) {\n${script}\n})`;
   }
 
-  install(session: Session): void {
+  install(session: ProtocolSession): void {
     this.#session = session;
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const { isDefault, frameId } = (context.auxData ?? {}) as { isDefault?: boolean; frameId?: string };

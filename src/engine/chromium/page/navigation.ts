@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { LoadError, LoadOptions, WebContentsEvents } from '../../contract.js';
 import type { HostReport } from '../host/host.page.js';
 import { isStart, toInner, toOuter, withoutFragment } from '../protocol/addresses.js';
-import type { EventName, EventParams, Session } from '../protocol/connection.js';
+import type { EventName, EventParams, ProtocolSession } from '../protocol/connection.js';
 import { createCancellableEvent, createEvent, type TypedEmitter } from '../protocol/emitter.js';
 import { networkErrorName, networkErrorNumber } from '../protocol/network-errors.js';
 
@@ -22,7 +22,7 @@ interface Load {
 export interface NavigationPage {
   readonly events: TypedEmitter<WebContentsEvents>;
   /** The page's own session; commands queue until it exists. */
-  run(command: (session: Session) => void): void;
+  run(command: (session: ProtocolSession) => void): void;
   /** Keeps what is handed to the page's next document request. */
   prepareRequest(url: string, options: LoadOptions): void;
 }
@@ -75,7 +75,7 @@ export class Navigation {
     this.#page = page;
   }
 
-  listen(session: Session, mainFrame: string): void {
+  listen(session: ProtocolSession, mainFrame: string): void {
     this.#mainFrame = mainFrame;
     const on = <E extends EventName>(name: E, handler: (event: EventParams<E>) => void) =>
       session.on(name, (event) => {
@@ -145,7 +145,7 @@ export class Navigation {
     // The request of a link without an opener began before the popup had a frame.
     if (!this.#mainLoading) this.#popupStarted(url);
     let status = -1;
-    const asked = (session: Session) =>
+    const asked = (session: ProtocolSession) =>
       session
         .send('Runtime.evaluate', {
           expression: "performance.getEntriesByType('navigation')[0]?.responseStatus",
@@ -160,7 +160,7 @@ export class Navigation {
   /** The engine's own script may reach a popup's first document late, but its title is known by now. */
   #popupReady(): void {
     let title = '';
-    const asked = (session: Session) =>
+    const asked = (session: ProtocolSession) =>
       session.send('Runtime.evaluate', { expression: 'document.title' }).then(({ result }) => {
         title = String(result.value ?? '');
       });
@@ -494,12 +494,12 @@ export class Navigation {
   }
 
   /** Runs a step once the history shows this address, and what else the step needs is known. */
-  #refresh(url: string, run: () => void, ask?: (session: Session) => Promise<void>): void {
+  #refresh(url: string, run: () => void, ask?: (session: ProtocolSession) => Promise<void>): void {
     this.#hold([(session) => this.#readHistory(session, toInner(url)), ...(ask ? [ask] : [])], run);
   }
 
   /** Holds this step and those behind it until Chromium has answered. */
-  #hold(questions: ((session: Session) => Promise<void>)[], run: () => void): void {
+  #hold(questions: ((session: ProtocolSession) => Promise<void>)[], run: () => void): void {
     const step = { ready: false, run };
     this.#steps.push(step);
     const ready = () => {
@@ -516,7 +516,7 @@ export class Navigation {
   }
 
   /** The page tells of a new document a little before the browser has noted it. */
-  async #readHistory(session: Session, url: string): Promise<void> {
+  async #readHistory(session: ProtocolSession, url: string): Promise<void> {
     for (let tries = 0; tries < HISTORY_TRIES && !session.ended; tries++) {
       // While the page moves to another process it answers that there is no active one.
       const found = await session.send('Page.getNavigationHistory').catch(() => null);

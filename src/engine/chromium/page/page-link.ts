@@ -1,11 +1,11 @@
-import type { Connection, Session } from '../protocol/connection.js';
+import type { Connection, ProtocolSession } from '../protocol/connection.js';
 
 export interface PageLinkParts {
   connection: Connection;
   /** Called with the target as soon as there is one. */
   found(targetId: string): void;
   /** Sets up a new session; resolves when the page's process has taken up what every document needs. */
-  prepare(session: Session): Promise<unknown>;
+  prepare(session: ProtocolSession): Promise<unknown>;
   /** The target has gone before there was a session. */
   lost(): void;
 }
@@ -14,8 +14,8 @@ export interface PageLinkParts {
 export class PageLink {
   targetId = '';
   readonly #parts: PageLinkParts;
-  #session: Session | null = null;
-  #queue: { command: (session: Session) => void; drop?: (error: Error) => void }[] = [];
+  #session: ProtocolSession | null = null;
+  #queue: { command: (session: ProtocolSession) => void; drop?: (error: Error) => void }[] = [];
   #whenTarget: ((targetId: string) => void)[] = [];
   #isEnded = false;
 
@@ -24,12 +24,12 @@ export class PageLink {
   }
 
   /** Runs a command once there is a session, in the order given. */
-  run(command: (session: Session) => void): void {
+  run(command: (session: ProtocolSession) => void): void {
     if (this.#session) command(this.#session);
     else if (!this.#isEnded) this.#queue.push({ command });
   }
 
-  ask<T>(command: (session: Session) => Promise<T>): Promise<T> {
+  ask<T>(command: (session: ProtocolSession) => Promise<T>): Promise<T> {
     if (this.#isEnded) return Promise.reject(new Error('The page is destroyed'));
     if (this.#session) return command(this.#session);
     return new Promise((resolve, reject) => {
@@ -48,7 +48,7 @@ export class PageLink {
     const { connection, found, prepare, lost } = this.#parts;
     found(targetId);
     for (const use of this.#whenTarget.splice(0)) use(targetId);
-    connection.browser.send('Target.attachToTarget', { targetId, flatten: true }).then(({ sessionId }) => {
+    connection.root.send('Target.attachToTarget', { targetId, flatten: true }).then(({ sessionId }) => {
       if (this.#isEnded) return;
       const session = connection.session(sessionId);
       const go = () => {

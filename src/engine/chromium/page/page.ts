@@ -11,7 +11,7 @@ import type {
   WebPreferences,
   WindowOpenHandler,
 } from '../../contract.js';
-import type { Core } from '../core.js';
+import type { Browser } from '../browser.js';
 import type { HostReport } from '../host/host.page.js';
 import { paintUnseen } from '../host/host-window.js';
 import { Surface } from '../host/surface.js';
@@ -22,7 +22,7 @@ import { PageInput } from '../input/page-input.js';
 import type { Partition } from '../partition/partition.js';
 import type { RequestingPage } from '../partition/requests.js';
 import { startAddress, toOuter, withoutFragment } from '../protocol/addresses.js';
-import type { Session } from '../protocol/connection.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 import { createEvent, TypedEmitter } from '../protocol/emitter.js';
 import { callText, evaluate } from '../protocol/page-script.js';
 import { translateCommand, translateMessage } from './commands.js';
@@ -71,7 +71,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   openHandler: WindowOpenHandler | null = null;
   /** Targets that the shell's debugger has heard of. */
   readonly toldTargets = new Set<string>();
-  readonly #core: Core;
+  readonly #browser: Browser;
   readonly #bridge: PageBridge | null;
   readonly #frames: Frames;
   readonly #disableDialogs: boolean;
@@ -85,21 +85,25 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   #dialog: Protocol.Page.DialogType | null = null;
   #dialogFrame: string | undefined;
   #load: { url: string; options: LoadOptions } | null = null;
-  #session: Session | null = null;
+  #session: ProtocolSession | null = null;
   #zoom = 1;
   #userAgent: string;
   #devTools = false;
   #painting: { timer: NodeJS.Timeout; drawn: Promise<unknown> } | undefined;
   #shielded = false;
 
-  constructor(core: Core, preferences: WebPreferences, popup?: { number: number; targetId: string; url: string }) {
+  constructor(
+    browser: Browser,
+    preferences: WebPreferences,
+    popup?: { number: number; targetId: string; url: string },
+  ) {
     super();
-    this.#core = core;
+    this.#browser = browser;
     this.partition =
-      (preferences.session as Partition | undefined) ?? core.options.partition(preferences.partition ?? '');
-    const spare = popup ? null : core.spare.take(this.partition);
-    this.id = spare ?? core.nextId();
-    this.#userAgent = core.userAgent;
+      (preferences.session as Partition | undefined) ?? browser.options.partition(preferences.partition ?? '');
+    const spare = popup ? null : browser.spare.take(this.partition);
+    this.id = spare ?? browser.nextId();
+    this.#userAgent = browser.userAgent;
     this.#disableDialogs = preferences.disableDialogs ?? false;
     this.isTrusted = preferences.preload !== undefined;
     this.surface.throttled = preferences.backgroundThrottling ?? true;
@@ -110,10 +114,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       },
     };
     this.#link = new PageLink({
-      connection: core.connection,
+      connection: browser.connection,
       found: (targetId) => {
-        core.pages.set(targetId, this);
-        core.requests.addFrame(targetId, this);
+        browser.pages.set(targetId, this);
+        browser.requests.addFrame(targetId, this);
       },
       prepare: (session) => this.#prepare(session),
       lost: () => this.destroy(),
@@ -133,18 +137,18 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     };
     this.#bridge = preferences.preload
       ? new PageBridge(
-          core.options.ipc,
+          browser.options.ipc,
           { contents: this, frame: this.mainFrame, frameId: () => this.targetId, isGone: () => this.#isGone },
           preferences.preload,
         )
       : null;
-    this.debugger = new PageDebugger(core.connection, {
+    this.debugger = new PageDebugger(browser.connection, {
       whenTarget: (use) => this.whenTarget(use),
       showsFiles: () => this.getURL().startsWith('file:'),
       isDestroyed: () => this.#destroyed,
-      isTaken: () => core.options.settings.debuggerTaken,
-      translate: (method, params, session, isRoot) => translateCommand(this, core, method, params, session, isRoot),
-      filter: (method, params) => translateMessage(this, core, method, params),
+      isTaken: () => browser.options.settings.debuggerTaken,
+      translate: (method, params, session, isRoot) => translateCommand(this, browser, method, params, session, isRoot),
+      filter: (method, params) => translateMessage(this, browser, method, params),
     });
     this.debugger.on('detach', () => {
       this.#answerDialog();
@@ -155,9 +159,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.on('did-navigate', () => {
       if (this.#zoom !== 1) this.setZoomFactor(this.#zoom);
     });
-    core.permissions.watch(this);
-    this.#entrance = new KeyEntrance(this, core.requests);
-    this.input = new PageInput(this, this.#entrance, core.keyboard);
+    browser.permissions.watch(this);
+    this.#entrance = new KeyEntrance(this, browser.requests);
+    this.input = new PageInput(this, this.#entrance, browser.keyboard);
     this.on('did-navigate', () => {
       this.#entrance.documentChanged();
       this.input.focusedFrame = null;
@@ -168,9 +172,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     });
     this.#frames = new Frames({
       meetEntrance: (session) => this.#entrance.found(session),
-      install: (session, world) => core.permissions.install(this, session, world),
-      connection: core.connection,
-      requests: core.requests,
+      install: (session, world) => browser.permissions.install(this, session, world),
+      connection: browser.connection,
+      requests: browser.requests,
       page: this,
       hear: (report, session, contextId) => this.#hearWorld(report, session, contextId),
     });
@@ -178,18 +182,18 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
       this.navigation.beginAsPopup(popup.url);
-      core.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup.number, owner);
+      browser.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup.number, owner);
       this.#link.attach(popup.targetId, true);
       return;
     }
-    core.onFrameTarget(this.id, (targetId) => this.#link.attach(targetId));
-    if (spare !== null) core.host.ownFrame(this.id, owner);
+    browser.onViewTarget(this.id, (targetId) => this.#link.attach(targetId));
+    if (spare !== null) browser.host.ownFrame(this.id, owner);
     else {
       // By then the shell has usually said where the page is to go.
       queueMicrotask(() => {
         if (this.#destroyed) return;
         const start = startAddress(this.id, this.navigation.destination);
-        core.host.createFrame(this.id, this.partition.name, this.surface.style, start, owner);
+        browser.host.createFrame(this.id, this.partition.name, this.surface.style, start, owner);
       });
     }
   }
@@ -206,11 +210,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     return this.#link.targetId;
   }
 
-  run(command: (session: Session) => void): void {
+  run(command: (session: ProtocolSession) => void): void {
     this.#link.run(command);
   }
 
-  ask<T>(command: (session: Session) => Promise<T>): Promise<T> {
+  ask<T>(command: (session: ProtocolSession) => Promise<T>): Promise<T> {
     return this.#link.ask(command);
   }
 
@@ -219,13 +223,13 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   /** Resolves when the page's process has taken up what every document needs. */
-  #prepare(session: Session): Promise<unknown> {
+  #prepare(session: ProtocolSession): Promise<unknown> {
     this.#session = session;
     this.navigation.listen(session, this.targetId);
     session.on('Inspector.targetReloadedAfterCrash', () => {
       this.#crashed = false;
     });
-    session.on('Page.windowOpen', (event) => this.#core.popups.opened(this, event));
+    session.on('Page.windowOpen', (event) => this.#browser.popups.opened(this, event));
     session.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#dialog = null;
     });
@@ -246,13 +250,13 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     session.post('Runtime.enable');
     session.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
     if (!this.partition.isCached) session.post('Network.setCacheDisabled', { cacheDisabled: true });
-    if (this.#core.window.isMinimized) paintUnseen(session, true);
+    if (this.#browser.window.isMinimized) paintUnseen(session, true);
     this.partition.protocol.install(session);
     this.#bridge?.install(session);
     return this.#frames.enter(session);
   }
 
-  #hearWorld(report: WorldReport, session: Session, contextId: number): void {
+  #hearWorld(report: WorldReport, session: ProtocolSession, contextId: number): void {
     if (report.report === 'title') this.navigation.titleChanged(report.title);
     else if (report.report === 'icons') this.navigation.iconsChanged(report.urls.map(toOuter));
     else if (report.report === 'menu') {
@@ -261,16 +265,16 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       });
     } else if (report.report === 'focus') {
       this.input.focusedFrame = session === this.#session ? null : session;
-      if (!this.#actsFocused) this.#core.focusMoved(this);
+      if (!this.#actsFocused) this.#browser.focusMoved(this);
     } else if (report.report === 'press') {
       if (!this.input.takePress()) {
-        this.#core.focusMoved(this);
-        this.#core.keyboard.held(true);
+        this.#browser.focusMoved(this);
+        this.#browser.keyboard.held(true);
       }
     } else if (report.report === 'release') {
-      if (this.#core.focused === this) this.#core.keyboard.held(false);
+      if (this.#browser.focused === this) this.#browser.keyboard.held(false);
     } else if (report.report === 'typing') {
-      if (this.#core.focused === this) this.#core.keyboard.heard(report);
+      if (this.#browser.focused === this) this.#browser.keyboard.heard(report);
     } else {
       askAboutKey(this, report, session, contextId, this.input.wayFor(session, session === this.#session));
     }
@@ -278,10 +282,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   /** The frame in question knows its place on the screen, but not in the page. */
   async #menuAsked({ facts, place }: Extract<WorldReport, { report: 'menu' }>): Promise<void> {
-    const { width, height } = (await this.#core.host.ask('size')) as { width: number; height: number };
+    const { width, height } = (await this.#browser.host.ask('size')) as { width: number; height: number };
     const border = (place.width - width) / 2;
     const pointer = { x: place.x - border, y: place.y - (place.height - height - border) };
-    this.#core.pointer = pointer;
+    this.#browser.pointer = pointer;
     const origin = this.surface.fills ? { x: 0, y: 0 } : this.surface.bounds;
     const x = Math.round((pointer.x - origin.x) / this.#zoom);
     const y = Math.round((pointer.y - origin.y) / this.#zoom);
@@ -291,8 +295,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   #hear(report: HostReport): void {
     if (report.report === 'close') this.destroy();
     else if (report.report === 'exit' && !this.targetId) this.#beginAgain();
-    else if (report.report === 'popup') this.#core.popups.requested(this, report);
-    else if (report.report === 'permission') this.#core.permissions.requested(this, report);
+    else if (report.report === 'popup') this.#browser.popups.requested(this, report);
+    else if (report.report === 'permission') this.#browser.permissions.requested(this, report);
     else if (report.report === 'unresponsive' || report.report === 'responsive')
       this.emit(report.report, createEvent());
     else {
@@ -303,12 +307,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   #prepareNext(): void {
-    if (!this.#isGone) this.#core.spare.prepare(this.partition, this.getURL());
+    if (!this.#isGone) this.#browser.spare.prepare(this.partition, this.getURL());
   }
 
   /** The process that the page was to share had crashed before it began. */
   #beginAgain(): void {
-    const { host } = this.#core;
+    const { host } = this.#browser;
     host.removeFrame(this.id);
     const owner = { report: (report: HostReport) => this.#hear(report) };
     host.createFrame(this.id, this.partition.name, this.surface.style, startAddress(this.id, null), owner);
@@ -333,14 +337,14 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   destroy(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
-    this.#core.host.removeFrame(this.id);
-    this.#core.pages.delete(this.targetId);
-    this.#core.requests.removePage(this);
+    this.#browser.host.removeFrame(this.id);
+    this.#browser.pages.delete(this.targetId);
+    this.#browser.requests.removePage(this);
     this.#link.end();
     this.debugger.lose('target closed');
     this.navigation.destroyed(new Error('The page is destroyed'));
-    this.#core.spare.pageClosed(this.partition);
-    if (this.#core.focused === this) this.#core.focusMoved(null);
+    this.#browser.spare.pageClosed(this.partition);
+    if (this.#browser.focused === this) this.#browser.focusMoved(null);
     this.emit('destroyed', createEvent());
   }
 
@@ -377,7 +381,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (options.userAgent) this.setUserAgent(options.userAgent);
     this.#answerDialog();
     this.#revive();
-    if (this.isTrusted) this.#core.permissions.letReachLocalServers(url);
+    if (this.isTrusted) this.#browser.permissions.letReachLocalServers(url);
     const done = this.navigation.load(url, options);
     // Callers follow the page's events; the promise is theirs to use or to leave.
     done.catch(() => {});
@@ -388,7 +392,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#answerDialog();
     this.#revive();
     this.navigation.expect();
-    this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'reload', args: [] }));
+    this.whenTarget(() => this.#browser.host.order({ order: 'call', view: this.id, method: 'reload', args: [] }));
   }
 
   stop(): void {
@@ -503,7 +507,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   setZoomFactor(factor: number): void {
     if (!(factor > 0)) throw new Error('The zoom factor must be greater than 0');
     this.#zoom = factor;
-    this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'setZoom', args: [factor] }));
+    this.whenTarget(() =>
+      this.#browser.host.order({ order: 'call', view: this.id, method: 'setZoom', args: [factor] }),
+    );
   }
 
   getZoomLevel(): number {
@@ -520,14 +526,16 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   setAudioMuted(on: boolean): void {
-    this.whenTarget(() => this.#core.host.order({ order: 'call', view: this.id, method: 'setAudioMuted', args: [on] }));
+    this.whenTarget(() =>
+      this.#browser.host.order({ order: 'call', view: this.id, method: 'setAudioMuted', args: [on] }),
+    );
   }
 
   /** Chromium repaints by itself whatever changed. */
   invalidate(): void {}
 
   restyle(): void {
-    if (!this.#destroyed) this.#core.host.order({ order: 'style', view: this.id, style: this.surface.style });
+    if (!this.#destroyed) this.#browser.host.order({ order: 'style', view: this.id, style: this.surface.style });
   }
 
   setBackgroundColor(color: string): void {
@@ -541,13 +549,13 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   async clearData(types: Record<string, boolean>): Promise<void> {
     await new Promise<void>((resolve) => this.whenTarget(() => resolve()));
-    await this.#core.host.ask('clearData', this.id, types);
+    await this.#browser.host.ask('clearData', this.id, types);
   }
 
   async capturePage(area?: Rectangle): Promise<NativeImage> {
     const { width, height } = this.surface.bounds;
     if (!this.surface.fills && (width === 0 || height === 0)) {
-      return this.#core.options.image(new Uint8Array());
+      return this.#browser.options.image(new Uint8Array());
     }
     const clip = area ? { ...area, scale: 1 } : undefined;
     const { data } = await this.whilePainted(() =>
@@ -555,7 +563,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true, ...(clip ? { clip } : {}) }),
       ),
     );
-    return this.#core.options.image(Buffer.from(data, 'base64'));
+    return this.#browser.options.image(Buffer.from(data, 'base64'));
   }
 
   /** A hidden page paints nothing, so it lies under the window's own page for as long as a picture takes. */
@@ -563,7 +571,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#paint();
     const next = () => this.run((session) => session.post('Page.captureScreenshot', { format: 'jpeg', quality: 1 }));
     // Out of a minimised window a picture comes only with the request for the next one.
-    const timer = this.#core.window.isMinimized ? setInterval(next, NEXT_PICTURE) : undefined;
+    const timer = this.#browser.window.isMinimized ? setInterval(next, NEXT_PICTURE) : undefined;
     try {
       return await use();
     } finally {
@@ -575,13 +583,13 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   #paint(): void {
     this.surface.captures += 1;
     this.restyle();
-    this.#core.host.seeThrough(1);
+    this.#browser.host.seeThrough(1);
   }
 
   #unpaint(): void {
     this.surface.captures -= 1;
     this.restyle();
-    this.#core.host.seeThrough(-1);
+    this.#browser.host.seeThrough(-1);
   }
 
   /** A hidden page hears of the pointer only as it paints, and until then its frames of other sites can't be hit. */
@@ -589,7 +597,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (this.surface.shown && !this.#painting) return;
     clearTimeout(this.#painting?.timer);
     if (!this.#painting) this.#paint();
-    const drawn = this.#painting?.drawn ?? this.#core.host.ask('drawn').catch(() => {});
+    const drawn = this.#painting?.drawn ?? this.#browser.host.ask('drawn').catch(() => {});
     const timer = setTimeout(() => {
       this.#painting = undefined;
       this.#unpaint();
@@ -604,12 +612,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   async shield(on: boolean): Promise<void> {
     if (this.#shielded === on || (on && !this.surface.shown)) return;
     this.#shielded = on;
-    await this.#core.host.ask('shield', this.id, on).catch(() => {});
+    await this.#browser.host.ask('shield', this.id, on).catch(() => {});
   }
 
   focus(): void {
     this.takeKeyboard();
-    this.#core.focusMoved(this);
+    this.#browser.focusMoved(this);
   }
 
   get hasForeignFrames(): boolean {
@@ -652,7 +660,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   isFocused(): boolean {
-    return this.#core.focused === this;
+    return this.#browser.focused === this;
   }
 
   focusChanged(on: boolean): void {

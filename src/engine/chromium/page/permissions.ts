@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import type { PermissionDetails } from '../../contract.js';
-import type { Core } from '../core.js';
+import type { Browser } from '../browser.js';
 import { HOST_ORIGIN } from '../host/host.js';
 import type { HostReport } from '../host/host.page.js';
 import { toInner, toOuter } from '../protocol/addresses.js';
-import type { Session } from '../protocol/connection.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 import { callText } from '../protocol/page-script.js';
 import type { Page } from './page.js';
 import { askFirst, passQuestions } from './permissions.page.js';
@@ -34,7 +34,7 @@ interface Question {
  * partition, so an origin gets only what the handlers of all its pages agree on.
  */
 export class Permissions {
-  readonly #core: Core;
+  readonly #browser: Browser;
   /** Names the events between the two worlds of a document; no page can guess it. */
   readonly #channel = `quor-${randomBytes(12).toString('hex')}`;
   /** "name origin" of everything that Chromium has been told to grant. */
@@ -42,8 +42,8 @@ export class Permissions {
   /** Pages that may have the devices that they have just asked for. */
   readonly #devicesAllowed = new WeakSet<Page>();
 
-  constructor(core: Core) {
-    this.#core = core;
+  constructor(browser: Browser) {
+    this.#browser = browser;
   }
 
   /** The shell's own page talks to the backend on this machine, which Chromium keeps other pages from. */
@@ -51,7 +51,7 @@ export class Permissions {
     const origin = originOf(url);
     if (!origin) return;
     const permission = { name: 'loopback-network' };
-    this.#core.connection.browser.post('Browser.setPermission', { permission, setting: 'granted', origin });
+    this.#browser.connection.root.post('Browser.setPermission', { permission, setting: 'granted', origin });
   }
 
   watch(page: Page): void {
@@ -65,7 +65,7 @@ export class Permissions {
   }
 
   /** For each session on a page or on a frame in it; `world` is the engine's own there. */
-  install(page: Page, session: Session, world: string): void {
+  install(page: Page, session: ProtocolSession, world: string): void {
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
       if (name !== BINDING) return;
       const question = JSON.parse(payload) as Question;
@@ -85,7 +85,7 @@ export class Permissions {
   /** What Chromium asks for a frame. Downloads have a decision of their own. */
   requested(page: Page, { request, permission, url }: Extract<HostReport, { report: 'permission' }>): void {
     const answer = (granted: boolean) => {
-      this.#core.host.ask('answerPermission', request, granted).catch(() => {
+      this.#browser.host.ask('answerPermission', request, granted).catch(() => {
         // The window has gone, and the page with it.
       });
     };
@@ -119,7 +119,7 @@ export class Permissions {
   }
 
   async #apply(origin: string, isAllowed: (page: Page, kind: (typeof KINDS)[number]) => boolean): Promise<void> {
-    const pages = [...this.#core.pages.values()].filter((page) => originOf(page.getURL()) === origin);
+    const pages = [...this.#browser.pages.values()].filter((page) => originOf(page.getURL()) === origin);
     await Promise.all(
       KINDS.map((kind) =>
         this.#set(kind.name, origin, pages.length > 0 && pages.every((page) => isAllowed(page, kind))),
@@ -133,7 +133,7 @@ export class Permissions {
     if (isGranted) this.#granted.add(key);
     else this.#granted.delete(key);
     const setting = isGranted ? 'granted' : 'denied';
-    await this.#core.connection.browser.send('Browser.setPermission', { permission: { name }, setting, origin });
+    await this.#browser.connection.root.send('Browser.setPermission', { permission: { name }, setting, origin });
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebPreferences, WindowOpenDetails } from '../../contract.js';
-import type { Core } from '../core.js';
+import type { Browser } from '../browser.js';
 import type { HostReport } from '../host/host.page.js';
 import { toOuter } from '../protocol/addresses.js';
 import { Page } from './page.js';
@@ -19,22 +19,22 @@ type PopupReport = Extract<HostReport, { report: 'popup' }>;
  * a refused one leaves no trace.
  */
 export class Popups {
-  readonly #core: Core;
+  readonly #browser: Browser;
   /** Targets of new popups, by their opener, until their frame's request for a window comes; and the other way round. */
   readonly #targets: { openerId: string; targetId: string }[] = [];
   readonly #requests: { page: Page; report: PopupReport }[] = [];
   /** What the opener said of its latest window, by opener. */
   readonly #features = new Map<string, Protocol.Page.WindowOpenEvent>();
 
-  constructor(core: Core) {
-    this.#core = core;
+  constructor(browser: Browser) {
+    this.#browser = browser;
   }
 
   /** A target that is no view yet: the page of a popup whose frame is to come. */
   targetCreated({ targetId, type, openerId, openerFrameId }: Protocol.Target.TargetInfo): void {
     const opener = openerId ?? openerFrameId;
     if (type !== 'other' || !opener) return;
-    this.#core.requests.hold(targetId);
+    this.#browser.requests.hold(targetId);
     this.#targets.push({ openerId: opener, targetId });
     this.#match();
   }
@@ -50,7 +50,7 @@ export class Popups {
 
   #match(): void {
     for (const request of [...this.#requests]) {
-      const target = this.#targets.find(({ openerId }) => this.#core.requests.owns(request.page, openerId));
+      const target = this.#targets.find(({ openerId }) => this.#browser.requests.owns(request.page, openerId));
       if (!target) continue;
       this.#targets.splice(this.#targets.indexOf(target), 1);
       this.#requests.splice(this.#requests.indexOf(request), 1);
@@ -69,8 +69,8 @@ export class Popups {
       referrer: { url: opener.getURL(), policy: 'strict-origin-when-cross-origin' },
     });
     const refuse = () => {
-      this.#core.requests.refuse(targetId);
-      this.#core.host.order({ order: 'refuse', popup });
+      this.#browser.requests.refuse(targetId);
+      this.#browser.host.order({ order: 'refuse', popup });
     };
     if (answer?.action !== 'allow' || !answer.createWindow) {
       refuse();
@@ -80,7 +80,7 @@ export class Popups {
       ...answer.overrideBrowserWindowOptions?.webPreferences,
       session: opener.partition,
     };
-    const page = new Page(this.#core, webPreferences, { number: popup, targetId, url });
+    const page = new Page(this.#browser, webPreferences, { number: popup, targetId, url });
     let kept: unknown = null;
     try {
       kept = answer.createWindow({ ...answer.overrideBrowserWindowOptions, webPreferences, webContents: page });
@@ -88,10 +88,10 @@ export class Popups {
       // An exception means the same as null: no window, and no error anywhere.
     }
     if (kept === page) {
-      this.#core.requests.release(targetId);
+      this.#browser.requests.release(targetId);
       return;
     }
-    this.#core.requests.refuse(targetId);
+    this.#browser.requests.refuse(targetId);
     page.destroy();
   }
 }

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
-import type { Core } from '../core.js';
-import type { Session } from '../protocol/connection.js';
+import type { Browser } from '../browser.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluate } from '../protocol/page-script.js';
 import { readFormState, restoreFormState } from './form-state.page.js';
 
@@ -12,11 +12,11 @@ const WORLD = 'quor-print';
 
 /** A view can't be printed, so a saved copy of it is, in a page of its own that nobody sees. */
 export async function printToPdf(
-  { connection, requests, options }: Pick<Core, 'connection' | 'requests' | 'options'>,
-  view: { session: Session; targetId: string },
+  { connection, requests, options }: Pick<Browser, 'connection' | 'requests' | 'options'>,
+  view: { session: ProtocolSession; targetId: string },
   request: Protocol.Page.PrintToPDFRequest,
 ): Promise<Protocol.Page.PrintToPDFResponse> {
-  const { browser } = connection;
+  const { root } = connection;
   // On a screen it would flash up; without one a minimised page never prints.
   const place = options.headless ? {} : { newWindow: true, windowState: 'minimized' as const };
   const state = await inWorld(view.session, view.targetId, callText(readFormState));
@@ -26,9 +26,9 @@ export async function printToPdf(
   try {
     const file = join(folder, 'page.mhtml');
     await writeFile(file, copy);
-    ({ targetId } = await browser.send('Target.createTarget', { url: 'about:blank', background: true, ...place }));
+    ({ targetId } = await root.send('Target.createTarget', { url: 'about:blank', background: true, ...place }));
     requests.addOwn(targetId);
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+    const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
     const session = connection.session(sessionId);
     const { errorText } = await session.send('Page.navigate', { url: pathToFileURL(file).href });
     if (errorText) throw new Error(`The page could not be prepared for printing: ${errorText}`);
@@ -36,7 +36,7 @@ export async function printToPdf(
     return await session.send('Page.printToPDF', { ...request, transferMode: 'ReturnAsBase64' });
   } finally {
     if (targetId) {
-      browser.post('Target.closeTarget', { targetId });
+      root.post('Target.closeTarget', { targetId });
       requests.removeTarget(targetId);
     }
     await rm(folder, { recursive: true, force: true });
@@ -44,7 +44,7 @@ export async function printToPdf(
 }
 
 /** The page's own scripts can't interfere there. */
-async function inWorld(session: Session, frameId: string, expression: string): Promise<unknown> {
+async function inWorld(session: ProtocolSession, frameId: string, expression: string): Promise<unknown> {
   const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', {
     frameId,
     worldName: WORLD,

@@ -1,15 +1,15 @@
 import type { Protocol } from 'devtools-protocol';
 import type { CookieRecord, Cookies } from '../../contract.js';
-import type { Session } from '../protocol/connection.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 
 const SAME_SITE = { Strict: 'strict', Lax: 'lax', None: 'no_restriction' } as const;
 const SAME_SITE_BACK = { strict: 'Strict', lax: 'Lax', no_restriction: 'None', unspecified: undefined } as const;
 
 /** A partition's cookies, read and written through a page of it. */
 export class PartitionCookies implements Cookies {
-  readonly #ask: <T>(use: (session: Session) => Promise<T>) => Promise<T>;
+  readonly #ask: <T>(use: (session: ProtocolSession) => Promise<T>) => Promise<T>;
 
-  constructor(ask: <T>(use: (session: Session) => Promise<T>) => Promise<T>) {
+  constructor(ask: <T>(use: (session: ProtocolSession) => Promise<T>) => Promise<T>) {
     this.#ask = ask;
   }
 

@@ -3,26 +3,26 @@ import { copyFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import type { DownloadEvents, DownloadItem } from '../../contract.js';
-import type { Core } from '../core.js';
+import type { Browser } from '../browser.js';
 import { createCancellableEvent, createEvent, TypedEmitter } from '../protocol/emitter.js';
 
 type Progress = Protocol.Browser.DownloadProgressEvent;
 
 /** Chromium writes each download under a name of its own; it is moved to its place once it is whole. */
 export class Downloads {
-  readonly #core: Core;
+  readonly #browser: Browser;
   readonly #folder: string;
   readonly #items = new Map<string, Item>();
 
-  constructor(core: Core) {
-    this.#core = core;
-    this.#folder = join(core.options.userData, 'Unfinished downloads');
+  constructor(browser: Browser) {
+    this.#browser = browser;
+    this.#folder = join(browser.options.userData, 'Unfinished downloads');
     // What an earlier process did not finish is of no use to anyone.
     rmSync(this.#folder, { recursive: true, force: true });
-    const { browser } = core.connection;
-    browser.on('Browser.downloadWillBegin', (event) => this.#began(event));
-    browser.on('Browser.downloadProgress', (progress) => this.#items.get(progress.guid)?.progress(progress));
-    browser.post('Browser.setDownloadBehavior', {
+    const { root } = browser.connection;
+    root.on('Browser.downloadWillBegin', (event) => this.#began(event));
+    root.on('Browser.downloadProgress', (progress) => this.#items.get(progress.guid)?.progress(progress));
+    root.post('Browser.setDownloadBehavior', {
       behavior: 'allowAndName',
       downloadPath: this.#folder,
       eventsEnabled: true,
@@ -30,20 +30,20 @@ export class Downloads {
   }
 
   #began({ frameId, guid, url, suggestedFilename }: Protocol.Browser.DownloadWillBeginEvent): void {
-    const { browser } = this.#core.connection;
-    const page = [...this.#core.pages.values()].find((each) => this.#core.requests.owns(each, frameId));
+    const { root } = this.#browser.connection;
+    const page = [...this.#browser.pages.values()].find((each) => this.#browser.requests.owns(each, frameId));
     const file = join(this.#folder, guid);
     const item = new Item(url, suggestedFilename, file, () => this.#items.delete(guid));
     this.#items.set(guid, item);
     const event = createCancellableEvent();
-    (page?.partition ?? this.#core.options.partition('')).emit('will-download', event, item, page);
+    (page?.partition ?? this.#browser.options.partition('')).emit('will-download', event, item, page);
     const cancel = () => {
-      browser.post('Browser.cancelDownload', { guid });
+      root.post('Browser.cancelDownload', { guid });
       item.cancel();
     };
     if (event.defaultPrevented) cancel();
     else if (!item.getSavePath()) {
-      this.#core.options.askWhereToSave(suggestedFilename).then((path) => {
+      this.#browser.options.askWhereToSave(suggestedFilename).then((path) => {
         if (path) item.setSavePath(path);
         else cancel();
       }, cancel);

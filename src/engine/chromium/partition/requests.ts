@@ -1,9 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
 import type { LoadOptions, ResourceType } from '../../contract.js';
 import { ENTRANCE_RESPONSE, isEntrance } from '../input/key-entrance.js';
-import { isInnerFile, isStart, toOuter } from '../protocol/addresses.js';
+import { isForMailProgram, isInnerFile, isStart, toOuter } from '../protocol/addresses.js';
 import type { Connection } from '../protocol/connection.js';
-import { isForMailProgram } from '../start/mail-links.js';
 import { serveFile } from './local-files.js';
 import type { Partition } from './partition.js';
 
@@ -82,11 +81,11 @@ export class Requests {
 
   constructor(connection: Connection) {
     this.#connection = connection;
-    connection.browser.on('Fetch.requestPaused', (event) => this.#paused(event));
+    connection.root.on('Fetch.requestPaused', (event) => this.#paused(event));
     // Nobody can be asked for a password; without an answer Chromium shows an error in place of the site's own page.
-    connection.browser.on('Fetch.authRequired', ({ requestId }) => {
+    connection.root.on('Fetch.authRequired', ({ requestId }) => {
       const authChallengeResponse = { response: 'CancelAuth' as const };
-      connection.browser.post('Fetch.continueWithAuth', { requestId, authChallengeResponse });
+      connection.root.post('Fetch.continueWithAuth', { requestId, authChallengeResponse });
     });
   }
 
@@ -94,7 +93,7 @@ export class Requests {
     const patterns = this.#watchesAll
       ? [{ urlPattern: '*' }]
       : [{ urlPattern: '*', resourceType: 'Document' as const }, { urlPattern: 'http://files.localhost/*' }];
-    return this.#connection.browser.send('Fetch.enable', { patterns, handleAuthRequests: true });
+    return this.#connection.root.send('Fetch.enable', { patterns, handleAuthRequests: true });
   }
 
   /** Once a partition listens, requests of every kind are held for its answer. */
@@ -180,10 +179,10 @@ export class Requests {
     if (isStart(request.url)) {
       // Chromium itself crashes when such a view is given its first document.
       if (this.#stillborn.has(frameId)) {
-        this.#connection.browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+        this.#connection.root.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
         return;
       }
-      this.#connection.browser.post('Fetch.fulfillRequest', {
+      this.#connection.root.post('Fetch.fulfillRequest', {
         requestId,
         responseCode: 200,
         responseHeaders: EMPTY_PAGE,
@@ -192,15 +191,15 @@ export class Requests {
     }
     // Only in the engine's own frame: any page can learn the address.
     if (this.#own.has(frameId) && isEntrance(request.url)) {
-      this.#connection.browser.post('Fetch.fulfillRequest', { requestId, ...ENTRANCE_RESPONSE });
+      this.#connection.root.post('Fetch.fulfillRequest', { requestId, ...ENTRANCE_RESPONSE });
       return;
     }
     if (isForMailProgram(request.url)) {
-      this.#connection.browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      this.#connection.root.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
     if (this.#own.has(frameId)) {
-      this.#connection.browser.post('Fetch.continueRequest', { requestId });
+      this.#connection.root.post('Fetch.continueRequest', { requestId });
       return;
     }
     const decide = () => this.#decide(event);
@@ -231,7 +230,7 @@ export class Requests {
     // Its document can ask for more before it is announced.
     if (frame && !isMainFrame && resourceType === 'Document') frame.url = url;
     const fail = (errorReason: Protocol.Network.ErrorReason) =>
-      this.#connection.browser.post('Fetch.failRequest', { requestId, errorReason });
+      this.#connection.root.post('Fetch.failRequest', { requestId, errorReason });
     if (this.#refused.has(frameId) || (isMainFrame && page.takeRefused(url))) {
       fail('Aborted');
       return;
@@ -259,7 +258,7 @@ export class Requests {
           });
         } else fail('AccessDenied');
       } else
-        this.#connection.browser.post('Fetch.continueRequest', {
+        this.#connection.root.post('Fetch.continueRequest', {
           requestId,
           ...(load ? overrides(request, load) : {}),
         });
@@ -316,7 +315,7 @@ export class Requests {
   }
 
   #answerFile({ requestId, request, frameId, resourceType: type }: Protocol.Fetch.RequestPausedEvent): void {
-    const { browser } = this.#connection;
+    const { root } = this.#connection;
     const page = this.#frames.get(frameId)?.page;
     // A local page in a frame there would otherwise have all the rights of the shell's page.
     const isShellsOwn = page?.isTrusted && page.targetId === frameId;
@@ -330,9 +329,9 @@ export class Requests {
           if (type === 'Document') answer.responseHeaders.push(OWN_ORIGIN);
           if (type === 'Font' || type === 'Script') answer.responseHeaders.push(FOR_OWN_ORIGIN);
         }
-        browser.post('Fetch.fulfillRequest', { requestId, ...answer });
+        root.post('Fetch.fulfillRequest', { requestId, ...answer });
       },
-      (errorReason: Protocol.Network.ErrorReason) => browser.post('Fetch.failRequest', { requestId, errorReason }),
+      (errorReason: Protocol.Network.ErrorReason) => root.post('Fetch.failRequest', { requestId, errorReason }),
     );
   }
 }

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { CustomSchemes } from '../../contract.js';
-import type { Session } from '../protocol/connection.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 import { fileResponse } from './file-response.js';
 import { messageBody } from './message-body.js';
 
@@ -30,7 +30,7 @@ export class Schemes implements CustomSchemes {
     return fileResponse(path, headers);
   }
 
-  install(session: Session): void {
+  install(session: ProtocolSession): void {
     if (!this.#handlers.size) return;
     session.on('Fetch.requestPaused', (event) => {
       this.#answer(event).then(

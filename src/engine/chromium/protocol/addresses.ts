@@ -65,3 +65,14 @@ export function viewStartingAt(url: string): number | null {
 export function withoutFragment(url: string): string {
   return URL.canParse(url) ? new URL(url).href.replace(/#.*$/s, '') : url;
 }
+
+/** The view of the window's own page, which is made before the shell asks for it. */
+export const FIRST_VIEW = 1;
+export const DEFAULT_PARTITION = 'persist:quor-shell';
+
+/** There is no such host: whatever asks for it is refused. */
+export const MAIL_SITE = 'https://mailto.invalid/';
+
+export function isForMailProgram(url: string): boolean {
+  return url.startsWith(MAIL_SITE);
+}

@@ -34,17 +34,17 @@ interface Message {
 
 /** The DevTools protocol over Chromium's pipe: JSON texts that end with a zero byte. */
 export class Connection {
-  readonly browser: Session;
+  readonly root: ProtocolSession;
   #write: Writable;
   #pending = new Map<number, PendingCommand>();
-  #sessions = new Map<string, Session>();
+  #sessions = new Map<string, ProtocolSession>();
   #lastId = 0;
   #isClosed = false;
 
   constructor(read: Readable, write: Writable) {
     this.#write = write;
-    this.browser = new Session(this, '');
-    this.#sessions.set('', this.browser);
+    this.root = new ProtocolSession(this, '');
+    this.#sessions.set('', this.root);
     let rest: Buffer[] = [];
     read.on('data', (chunk: Buffer) => {
       let start = 0;
@@ -68,10 +68,10 @@ export class Connection {
   }
 
   /** The session object of an attached target, the same one at each call. */
-  session(id: string): Session {
+  session(id: string): ProtocolSession {
     let session = this.#sessions.get(id);
     if (!session) {
-      session = new Session(this, id);
+      session = new ProtocolSession(this, id);
       this.#sessions.set(id, session);
     }
     return session;
@@ -148,7 +148,7 @@ export class Connection {
 type Handler = (params: never) => void;
 
 /** One protocol session: the browser itself, a page, or a frame inside one. */
-export class Session {
+export class ProtocolSession {
   readonly id: string;
   /** Sessions of frames and workers that were attached through this one. */
   readonly inner = new Set<string>();

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import type { Session } from './connection.js';
+import type { ProtocolSession } from './connection.js';
 
 /**
  * The text that calls a function in a page. The function must use nothing from outside its own body; its arguments
@@ -12,7 +12,7 @@ export function callText<Args extends unknown[]>(script: (...args: Args) => unkn
 
 /** The awaited JSON value of an expression; rejects with what it throws. */
 export async function evaluate(
-  session: Session,
+  session: ProtocolSession,
   expression: string,
   options: Pick<Protocol.Runtime.EvaluateRequest, 'userGesture' | 'contextId'> = {},
 ): Promise<unknown> {

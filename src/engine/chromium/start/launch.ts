@@ -3,9 +3,9 @@ import { Host, openingSwitch } from '../host/host.js';
 import type { HostOrder } from '../host/host.page.js';
 import { type HostServer, startHostServer } from '../host/host-server.js';
 import { HostWindow } from '../host/host-window.js';
-import { HIDDEN_FRAME } from '../host/surface.js';
+import { HIDDEN_VIEW } from '../host/surface.js';
 import { Requests } from '../partition/requests.js';
-import { FILES_HOST, startAddress, viewStartingAt } from '../protocol/addresses.js';
+import { DEFAULT_PARTITION, FILES_HOST, FIRST_VIEW, startAddress, viewStartingAt } from '../protocol/addresses.js';
 import { type Chromium, checkVersion, findChromium, finishStart, startChromium } from './browser-process.js';
 import { keepPagesFromMailProgram } from './mail-links.js';
 import { freeProfile } from './profile-holder.js';
@@ -17,10 +17,6 @@ export interface LaunchOptions {
   crashDumps: string | undefined;
   settings: TestSettings;
 }
-
-/** The frame of the window's own page, which is made before the shell asks for it. */
-export const FIRST_VIEW = 1;
-export const DEFAULT_PARTITION = 'persist:quor-shell';
 
 /** Chromium with its one window open and empty. */
 export interface Launched {
@@ -36,11 +32,11 @@ export interface Launched {
 }
 
 /** The shell's page usually comes from a file. */
-const FIRST_FRAME: HostOrder = {
+const FIRST_VIEW_ORDER: HostOrder = {
   order: 'create',
   view: FIRST_VIEW,
   partition: DEFAULT_PARTITION,
-  style: HIDDEN_FRAME,
+  style: HIDDEN_VIEW,
   start: startAddress(FIRST_VIEW, `http://${FILES_HOST}/`),
 };
 
@@ -65,27 +61,25 @@ async function open(
   { headless, settings }: LaunchOptions,
   isOpening: boolean,
 ): Promise<Launched> {
-  const { browser } = chromium.connection;
-  const told = browser
-    .send('Browser.getVersion')
-    .then((answer) => ({ ...answer, version: checkVersion(answer.product) }));
+  const { root } = chromium.connection;
+  const told = root.send('Browser.getVersion').then((answer) => ({ ...answer, version: checkVersion(answer.product) }));
   const viewTargets = new Map<number, string>();
-  const look = ({ targetInfo }: { targetInfo: { url: string; targetId: string } }) => {
+  const noteView = ({ targetInfo }: { targetInfo: { url: string; targetId: string } }) => {
     const view = viewStartingAt(targetInfo.url);
     if (view !== null) viewTargets.set(view, targetInfo.targetId);
   };
-  browser.on('Target.targetCreated', look);
-  browser.on('Target.targetInfoChanged', look);
+  root.on('Target.targetCreated', noteView);
+  root.on('Target.targetInfoChanged', noteView);
   const requests = new Requests(chromium.connection);
   requests.start().catch(() => {
     // Chromium has ended, which the first answers tell.
   });
   const [{ userAgent, version }, host] = await Promise.all([
     told,
-    Host.open(chromium.connection, isOpening, [FIRST_FRAME]),
+    Host.open(chromium.connection, isOpening, [FIRST_VIEW_ORDER]),
   ]);
   const window = await HostWindow.open({
-    browser,
+    root,
     host,
     isHeadless: headless,
     setDisplays: (displays) => {
@@ -100,7 +94,7 @@ const ENDING_LIMIT_MS = 10_000;
 
 export async function endLaunched({ chromium, server }: Launched): Promise<void> {
   server.close();
-  chromium.connection.browser.post('Browser.close');
+  chromium.connection.root.post('Browser.close');
   const timer = setTimeout(() => chromium.process.kill('SIGKILL'), ENDING_LIMIT_MS);
   await chromium.ended;
   clearTimeout(timer);

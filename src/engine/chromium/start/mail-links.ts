@@ -1,9 +1,8 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { MAIL_SITE } from '../protocol/addresses.js';
 import { EngineStartError } from './browser-process.js';
 
-/** There is no such host: whatever asks for it is refused. */
-const MAIL_SITE = 'https://mailto.invalid/';
 const HANDLER = { protocol: 'mailto', url: `${MAIL_SITE}?%s`, title: '', default: true };
 
 /**
@@ -23,10 +22,6 @@ export function keepPagesFromMailProgram(userData: string): void {
   } catch (error) {
     throw new EngineStartError(`Chromium's profile can't be written: ${(error as Error).message}.`);
   }
-}
-
-export function isForMailProgram(url: string): boolean {
-  return url.startsWith(MAIL_SITE);
 }
 
 interface Preferences {

@@ -1,14 +1,17 @@
 import { homedir } from 'node:os';
 import { dirname } from 'node:path';
 import type { BrowserWindow, Dialogs, EngineTest, FileDialogOptions, MessageBoxOptions } from '../../contract.js';
-import type { Core } from '../core.js';
+import type { Browser } from '../browser.js';
 import { chooseFiles } from './file-dialog.js';
 
 type Answer = Parameters<EngineTest['answerDialogs']>[0];
 type OpenResult = { canceled: boolean; filePaths: string[] };
 
 /** Dialogs stand in the window itself, above every page, so that no page can answer or cover them. */
-export function createDialogs(parts: { core(): Core }): { dialog: Dialogs; answerWith: EngineTest['answerDialogs'] } {
+export function createDialogs(parts: { browser(): Browser }): {
+  dialog: Dialogs;
+  answerWith: EngineTest['answerDialogs'];
+} {
   let answer: Answer = null;
   /** Where the user chose last. */
   let lastFolder = homedir();
@@ -16,7 +19,7 @@ export function createDialogs(parts: { core(): Core }): { dialog: Dialogs; answe
   const paths = async (kind: 'open' | 'save', options: FileDialogOptions): Promise<string[] | null> => {
     const given = answer?.({ kind, options });
     if (given) return given.filePaths ?? null;
-    const chosen = await chooseFiles(parts.core().host, kind, options, lastFolder);
+    const chosen = await chooseFiles(parts.browser().host, kind, options, lastFolder);
     if (chosen) lastFolder = dirname(chosen[0]!);
     return chosen;
   };
@@ -36,7 +39,7 @@ export function createDialogs(parts: { core(): Core }): { dialog: Dialogs; answe
       const given = answer?.({ kind: 'message', options });
       if (given) return { response: given.response ?? options.cancelId ?? 0 };
       const buttons = options.buttons?.length ? options.buttons : ['OK'];
-      const { response } = await parts.core().host.draw('box', {
+      const { response } = await parts.browser().host.draw('box', {
         type: options.type ?? 'none',
         message: options.message,
         detail: options.detail ?? '',

@@ -48,7 +48,7 @@ export async function chooseFiles(
         filters: filters.map((each) => each.name),
         filter,
         name,
-        ...(await look(folder, trouble, (entry) => {
+        ...(await choose(folder, trouble, (entry) => {
           if (entry.name.startsWith('.') && !properties.includes('showHiddenFiles')) return false;
           return entry.isFolder || (wants !== 'folder' && matches(entry.name, extensions));
         })),
@@ -148,7 +148,7 @@ async function createFolder(host: Host, folder: string): Promise<{ folder: strin
   }
 }
 
-async function look(
+async function choose(
   folder: string,
   trouble: string,
   isWanted: (entry: ChooserEntry) => boolean,

@@ -1,5 +1,5 @@
 import type { BrowserWindow, Menu, MenuConstructor, MenuItem } from '../../contract.js';
-import type { Core } from '../core.js';
+import type { Browser } from '../browser.js';
 import type { DrawnItem } from '../host/overlay.page.js';
 import type { RecordCall } from '../start/records.js';
 
@@ -20,7 +20,7 @@ const ROLES: Record<string, { label: string; command?: string }> = {
 };
 
 export interface MenuParts {
-  core(): Core;
+  browser(): Browser;
   record: RecordCall;
 }
 
@@ -31,7 +31,7 @@ export function createMenus(parts: MenuParts): { Menu: MenuConstructor; last(): 
 
   const activate = (item: MenuItem, window?: BrowserWindow) => {
     if (item.click) item.click();
-    else if (item.role) actOn(parts.core(), item.role.toLowerCase(), window);
+    else if (item.role) actOn(parts.browser(), item.role.toLowerCase(), window);
   };
   const build = (items: MenuItem[]): Menu => {
     let window: BrowserWindow | undefined;
@@ -40,9 +40,9 @@ export function createMenus(parts: MenuParts): { Menu: MenuConstructor; last(): 
       popup: (options) => {
         shown = menu;
         window = options?.window;
-        const core = parts.core();
-        const { x, y } = { ...core.pointer, ...options };
-        core.host.draw('menu', items.map(drawn), x, y).then(
+        const browser = parts.browser();
+        const { x, y } = { ...browser.pointer, ...options };
+        browser.host.draw('menu', items.map(drawn), x, y).then(
           (path) => {
             const chosen = path && find(items, path);
             if (chosen) activate(chosen, window);
@@ -57,7 +57,7 @@ export function createMenus(parts: MenuParts): { Menu: MenuConstructor; last(): 
         if (!chosen) throw new Error(`The menu has no item '${label}'`);
         if (chosen.enabled === false) throw new Error(`The item '${label}' is disabled`);
         parts
-          .core()
+          .browser()
           .host.draw('closeMenu')
           .catch(() => {
             // As above.
@@ -102,11 +102,13 @@ function drawn(item: MenuItem): DrawnItem {
   };
 }
 
-function actOn(core: Core, role: string, window?: BrowserWindow): void {
+function actOn(browser: Browser, role: string, window?: BrowserWindow): void {
   const { command } = ROLES[role] ?? {};
   if (command) {
-    core.focused?.run((session) => session.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }));
-  } else if (role === 'reload') core.focused?.reload();
+    browser.focused?.run((session) =>
+      session.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }),
+    );
+  } else if (role === 'reload') browser.focused?.reload();
   else if (role === 'minimize') window?.minimize();
   else if (role === 'close') window?.close();
   else if (role === 'togglefullscreen') window?.setFullScreen(!window.isFullScreen());

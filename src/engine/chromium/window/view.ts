@@ -6,7 +6,7 @@ import type {
   WebContentsView,
   WebPreferences,
 } from '../../contract.js';
-import type { Core } from '../core.js';
+import type { Browser } from '../browser.js';
 import { Page } from '../page/page.js';
 
 export class View implements WebContentsView {
@@ -14,14 +14,14 @@ export class View implements WebContentsView {
   static readonly #taken = new WeakSet<WebContents>();
   readonly #page: Page;
 
-  constructor(core: Core, options: { webPreferences?: WebPreferences; webContents?: WebContents } = {}) {
+  constructor(browser: Browser, options: { webPreferences?: WebPreferences; webContents?: WebContents } = {}) {
     if (options.webContents) {
       if (!(options.webContents instanceof Page) || View.#taken.has(options.webContents)) {
         throw new Error('These page contents already have a view');
       }
       this.#page = options.webContents;
     } else {
-      this.#page = new Page(core, options.webPreferences ?? {});
+      this.#page = new Page(browser, options.webPreferences ?? {});
     }
     View.#taken.add(this.#page);
   }

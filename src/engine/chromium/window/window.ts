@@ -7,7 +7,7 @@ import type {
   TestSettings,
   WindowEvents,
 } from '../../contract.js';
-import type { Core } from '../core.js';
+import type { Browser } from '../browser.js';
 import { displayMatching } from '../desktop/screen.js';
 import type { WindowFacts } from '../host/host-window.js';
 import { Page } from '../page/page.js';
@@ -19,7 +19,7 @@ const LEVELS_PER_WINDOW = 1000;
 const DEFAULT_SIZE = { width: 800, height: 600 };
 
 export interface WindowParts {
-  core(): Core;
+  browser(): Browser;
   settings: TestSettings;
   record(name: string, ...args: unknown[]): void;
   /** All open windows, oldest first. */
@@ -52,8 +52,8 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   constructor(parts: WindowParts, options: BrowserWindowOptions) {
     super();
     this.#parts = parts;
-    const core = parts.core();
-    this.id = core.nextId();
+    const browser = parts.browser();
+    this.id = browser.nextId();
     this.#isPrimary = ![...parts.windows].some((window) => window.#isPrimary);
     const { width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height } = options;
     const area = parts.settings.displays[0]!.workArea;
@@ -63,7 +63,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     this.#bounds = this.#clamp({ x, y, width, height });
     this.#normal = this.#bounds;
     this.#settledAt = this.#bounds;
-    this.webContents = new Page(core, options.webPreferences ?? {});
+    this.webContents = new Page(browser, options.webPreferences ?? {});
     this.contentView = new Content(parts.settings, () => this.webContents.surface.level);
     const { surface } = this.webContents;
     surface.fills = this.#isPrimary;
@@ -82,8 +82,8 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     this.webContents.once('destroyed', () => this.destroy());
     parts.windows.add(this);
     if (this.#isPrimary) {
-      core.window.onResize = (size) => this.#resizing(size);
-      core.window.onSettled = (facts) => this.#settled(facts);
+      browser.window.onResize = (size) => this.#resizing(size);
+      browser.window.onSettled = (facts) => this.#settled(facts);
       this.#apply();
     }
     if (options.show !== false) this.show();
@@ -110,7 +110,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   }
 
   isFocused(): boolean {
-    return this.isVisible() && this.#parts.core().focused !== null;
+    return this.isVisible() && this.#parts.browser().focused !== null;
   }
 
   show(): void {
@@ -141,7 +141,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   }
 
   focus(): void {
-    if (this.#isPrimary && this.isVisible()) this.#parts.core().window.activate();
+    if (this.#isPrimary && this.isVisible()) this.#parts.browser().window.activate();
     this.webContents.focus();
   }
 
@@ -209,7 +209,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   }
 
   setTitle(title: string): void {
-    if (this.#isPrimary) this.#parts.core().host.order({ order: 'title', title });
+    if (this.#isPrimary) this.#parts.browser().host.order({ order: 'title', title });
   }
 
   getBounds(): Rectangle {
@@ -246,7 +246,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     // Behind the window's page there is nothing that could shine through.
     const opaque = /^#(?:[0-9a-f]{2})?([0-9a-f]{6})$/i.exec(color)?.[1];
     if (this.#isPrimary && opaque && !/^#00[0-9a-f]{6}$/i.test(color)) {
-      this.#parts.core().host.order({ order: 'background', color: `#${opaque}` });
+      this.#parts.browser().host.order({ order: 'background', color: `#${opaque}` });
     }
   }
 
@@ -309,7 +309,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     }
     this.#settledAt = this.#bounds;
     const mode = this.#fullScreen ? 'fullscreen' : this.#maximized ? 'maximized' : 'normal';
-    this.#parts.core().window.place(this.#bounds, this.#minimized ? 'minimized' : mode, this.#visible);
+    this.#parts.browser().window.place(this.#bounds, this.#minimized ? 'minimized' : mode, this.#visible);
   }
 
   #resizing(size: { width: number; height: number }): void {

@@ -24,7 +24,7 @@ export interface ChromiumEngineOptions {
  * What the engine is before Chromium runs. It needs little code, so that Chromium can start while the rest of the shell
  * is still being loaded.
  */
-export interface Beginning extends Pick<Engine, 'crashReporter'> {
+export interface EarlyEngine extends Pick<Engine, 'crashReporter'> {
   readonly options: ChromiumEngineOptions;
   readonly app: Application;
   readonly settings: TestSettings;
@@ -44,7 +44,7 @@ export interface Beginning extends Pick<Engine, 'crashReporter'> {
 const START_PATIENCE = 5000;
 
 /** Chromium starts when the caller's own turn is over, unless that has asked to quit. */
-export function beginEngine(options: ChromiumEngineOptions): Beginning {
+export function startEarlyEngine(options: ChromiumEngineOptions): EarlyEngine {
   const { records, record } = createRecords(options.isTest);
   const settings = createTestSettings(options.resourcesPath);
   const windows = new Set<Window>();

@@ -40,13 +40,13 @@ interface Home {
   readonly support: SupportDiagnostics | null;
 }
 
-export interface Entered extends Entry, Home {}
+export interface EarlyShell extends Entry, Home {}
 
 /**
  * The first half of the start. A process that finds another one running hands over its command line and ends: it opens
  * no store, window or backend.
  */
-export function enterShell(engine: StartingEngine, getMainWindow: () => BrowserWindow | null): Entered {
+export function startEarlyShell(engine: StartingEngine, getMainWindow: () => BrowserWindow | null): EarlyShell {
   const entry = enter(engine.app, getMainWindow);
   const home = openHome(engine, entry);
   setIdentity(engine.app);

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { NativeImage, TestSettings } from '../contract.js';
 import type { Host } from './host/host.js';
 import { type HostWindow, paintUnseen } from './host/host-window.js';
-import { SpareFrame } from './host/spare-frame.js';
+import { SpareView } from './host/spare-view.js';
 import { Keyboard } from './input/keyboard.js';
 import type { Ipc } from './page/ipc.js';
 import type { Page } from './page/page.js';
@@ -11,11 +11,11 @@ import { Popups } from './page/popups.js';
 import { Downloads } from './partition/downloads.js';
 import type { Partition } from './partition/partition.js';
 import type { Requests } from './partition/requests.js';
-import { viewStartingAt } from './protocol/addresses.js';
+import { FIRST_VIEW, viewStartingAt } from './protocol/addresses.js';
 import type { Connection } from './protocol/connection.js';
-import { FIRST_VIEW, type Launched } from './start/launch.js';
+import type { Launched } from './start/launch.js';
 
-export interface CoreOptions {
+export interface BrowserOptions {
   userData: string;
   headless: boolean;
   settings: TestSettings;
@@ -27,28 +27,28 @@ export interface CoreOptions {
 }
 
 /** What the engine's parts share once Chromium runs. */
-export class Core {
+export class Browser {
   readonly connection: Connection;
   readonly host: Host;
   readonly window: HostWindow;
   readonly requests: Requests;
   readonly popups: Popups;
   readonly permissions: Permissions;
-  readonly spare = new SpareFrame(this);
+  readonly spare = new SpareView(this);
   readonly userAgent: string;
-  readonly options: CoreOptions;
+  readonly options: BrowserOptions;
   /** Living pages, by their target. */
   readonly pages = new Map<string, Page>();
   focused: Page | null = null;
   readonly keyboard = new Keyboard(this);
   /** Where the last context menu was asked for, in the window. */
   pointer = { x: 0, y: 0 };
-  readonly #frames = new Map<number, (targetId: string) => void>();
+  readonly #newViews = new Map<number, (targetId: string) => void>();
   /** The targets of new views until somebody asks for them. */
   readonly #viewTargets: Map<number, string>;
   #lastId = FIRST_VIEW;
 
-  constructor(launched: Launched, options: CoreOptions) {
+  constructor(launched: Launched, options: BrowserOptions) {
     this.options = options;
     this.connection = launched.chromium.connection;
     this.host = launched.host;
@@ -76,36 +76,36 @@ export class Core {
   }
 
   /** Calls back with the target of a new frame. */
-  onFrameTarget(view: number, use: (targetId: string) => void): void {
+  onViewTarget(view: number, use: (targetId: string) => void): void {
     const known = this.#viewTargets.get(view);
     this.#viewTargets.delete(view);
     if (known) use(known);
-    else this.#frames.set(view, use);
+    else this.#newViews.set(view, use);
   }
 
   #follow(): void {
-    const { browser } = this.connection;
+    const { root } = this.connection;
     this.window.onMinimized = (isMinimized) => {
       paintUnseen(this.host.session, isMinimized);
       for (const page of this.pages.values()) page.run((session) => paintUnseen(session, isMinimized));
     };
-    browser.on('Target.targetCreated', ({ targetInfo }) => {
+    root.on('Target.targetCreated', ({ targetInfo }) => {
       this.#seen(targetInfo);
       this.popups.targetCreated(targetInfo);
       if (targetInfo.type.endsWith('worker')) this.requests.addWorker(targetInfo.targetId, targetInfo.url);
     });
-    browser.on('Target.targetInfoChanged', ({ targetInfo }) => this.#seen(targetInfo));
-    browser.on('Target.targetDestroyed', ({ targetId }) => {
+    root.on('Target.targetInfoChanged', ({ targetInfo }) => this.#seen(targetInfo));
+    root.on('Target.targetDestroyed', ({ targetId }) => {
       this.pages.get(targetId)?.destroy();
       this.requests.removeTarget(targetId);
     });
-    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+    root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       this.requests.targetCrashed(targetId);
       this.pages.get(targetId)?.processGone(status, errorCode);
     });
     this.requests.addOwn(this.host.targetId);
     this.host.onLeft = () => this.focused?.takeKeyboard();
-    browser.post('Target.setDiscoverTargets', {
+    root.post('Target.setDiscoverTargets', {
       discover: true,
       filter: ['webview', 'other', 'service_worker', 'shared_worker'].map((type) => ({ type })),
     });
@@ -114,8 +114,8 @@ export class Core {
   #seen(info: Protocol.Target.TargetInfo): void {
     const view = viewStartingAt(info.url);
     if (view === null) return;
-    const use = this.#frames.get(view);
-    this.#frames.delete(view);
+    const use = this.#newViews.get(view);
+    this.#newViews.delete(view);
     if (use || this.pages.has(info.targetId)) this.#viewTargets.delete(view);
     use?.(info.targetId);
   }

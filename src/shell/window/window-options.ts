@@ -29,7 +29,7 @@ export function getAppIconPath(appRoot: string): string | undefined {
   ].find(fileExists);
 }
 
-export interface MainWindowLook {
+export interface MainWindowStyle {
   platform: NodeJS.Platform;
   /** Null for the login card. */
   workspace: (Size & { x?: number; y?: number }) | null;
@@ -38,7 +38,7 @@ export interface MainWindowLook {
   preload: string;
 }
 
-export function mainWindowOptions({ platform, workspace, icon, preload }: MainWindowLook): BrowserWindowOptions {
+export function mainWindowOptions({ platform, workspace, icon, preload }: MainWindowStyle): BrowserWindowOptions {
   const least = workspace ? WORKSPACE_MIN_SIZE : LOGIN_CARD_WINDOW_MIN_SIZE;
   return {
     show: false,

@@ -2,7 +2,7 @@ import type { Machine } from './machine.js';
 import { pathsOf } from './machine.js';
 
 /** Where things lie for this run of the shell. Nothing here is cached: each call looks again. */
-export interface Places {
+export interface Installation {
   readonly machine: Machine;
   readonly isPackaged: boolean;
   /** The application's own folder or archive. */
@@ -19,8 +19,8 @@ export interface Places {
 }
 
 /** In a development run this is the source checkout. */
-export function sourceRepoRoot(places: Places): string {
-  return pathsOf(places.machine.platform).resolve(places.appRoot, '..', '..');
+export function sourceRepoRoot(installation: Installation): string {
+  return pathsOf(installation.machine.platform).resolve(installation.appRoot, '..', '..');
 }
 
 export function isQuorSourceRoot(root: string, machine: Machine): boolean {
