@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { after, before, test } from 'node:test';
+import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
+import { addView, load, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { type Site, startSite } from '../../../harness/site.js';
+
+const FORM = `<!doctype html><style>textarea, button { position: absolute; left: 0; top: 0; width: 200px; height: 40px }</style>
+  <textarea id="field"></textarea><button id="button" style="top: 50px">0</button>
+  <script>
+    seen = [];
+    for (const type of ['keydown', 'keypress', 'beforeinput', 'input', 'keyup', 'blur']) {
+      addEventListener(type, (event) => seen.push(type + (event.isTrusted ? '' : ' made')));
+    }
+    button.onclick = () => { button.textContent = Number(button.textContent) + 1 };
+  </script>`;
+const FIELD = { x: 50, y: 20 };
+const BUTTON = { x: 50, y: 70 };
+
+let engine: TestEngine;
+let window: BrowserWindow;
+let site: Site;
+
+before(async () => {
+  const withPolicy = (policy: string) => (_request: IncomingMessage, response: ServerResponse) => {
+    response.writeHead(200, { 'Content-Type': 'text/html', 'Content-Security-Policy': policy }).end(FORM);
+  };
+  const pages: Parameters<typeof startSite>[0] & object = {
+    '/form': FORM,
+    '/own': withPolicy("default-src 'self' 'unsafe-inline'"),
+    '/none': withPolicy("frame-src 'none'"),
+  };
+  site = await startSite(pages);
+  pages['/around'] = `<style>body { margin: 0 } iframe { border: 0 }</style>
+    <iframe src="${site.url('/form', 'b.localhost')}"></iframe>`;
+  engine = await startEngine();
+  window = new engine.BrowserWindow({ show: true, width: 800, height: 600 });
+  await load(window.webContents, site.url('/form'));
+});
+
+after(async () => {
+  await engine.stop();
+  await site.close();
+});
+
+async function open(path: string, isVisible = true): Promise<WebContents> {
+  const { page, view } = addView(engine, window, [300, 0, 300, 300]);
+  await load(page, site.url(path));
+  view.setVisible(isVisible);
+  page.debugger.attach('1.3');
+  return page;
+}
+
+async function click(page: WebContents, place: { x: number; y: number }): Promise<void> {
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await page.debugger.sendCommand('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 });
+  }
+}
+
+async function press(page: WebContents, text: string): Promise<void> {
+  const key = { key: text, windowsVirtualKeyCode: text.charCodeAt(0) };
+  await Promise.all([
+    page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyDown', text, ...key }),
+    page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyUp', ...key }),
+  ]);
+}
+
+test('a person and two agents type and click at once, each into a page of their own', async () => {
+  const agents = [await open('/form'), await open('/form', false)];
+  await engine.test.clickAt(window, FIELD.x, FIELD.y);
+  await window.webContents.executeJavaScript('seen.length = 0');
+  const digits = '0123456789'.repeat(6);
+  const work = agents.map(async (page) => {
+    await click(page, FIELD);
+    for (const [index, digit] of [...digits].entries()) {
+      await press(page, digit);
+      if (index % 10 !== 9) continue;
+      await click(page, BUTTON);
+      await page.debugger.sendCommand('Runtime.evaluate', { expression: 'field.focus()' });
+    }
+  });
+  const words = 'the person goes on writing all the while';
+  for (const letter of words) {
+    await engine.test.press(window, letter);
+    await new Promise((resolve) => setTimeout(resolve, 60));
+  }
+  await Promise.all(work);
+  assert.equal(await window.webContents.executeJavaScript('field.value'), words);
+  assert.equal(await window.webContents.executeJavaScript('seen.includes("blur")'), false);
+  for (const page of agents) {
+    assert.equal(await page.executeJavaScript('field.value + " " + button.textContent'), `${digits} 6`);
+    assert.equal(await page.executeJavaScript('document.hasFocus() && !length'), true);
+    page.close();
+  }
+  assert.equal(window.webContents.isFocused(), true);
+});
+
+test('keys are real ones under any policy, and reach the frame that has the page’s focus', async () => {
+  const typed = 'keydown,keypress,beforeinput,input,keyup';
+  for (const path of ['/own', '/none']) {
+    const page = await open(path);
+    await page.executeJavaScript('field.focus(); seen.length = 0');
+    await press(page, 'a');
+    assert.equal(await page.executeJavaScript('field.value + seen'), `a${typed}`);
+    await page.debugger.sendCommand('Input.insertText', { text: 'é 世😀' });
+    assert.equal(await page.executeJavaScript('field.value'), 'aé 世😀');
+    page.close();
+  }
+  const page = await open('/around');
+  await click(page, FIELD);
+  await press(page, 'b');
+  const frame = new Promise<string>((resolve) => {
+    page.debugger.on('message', (_event, method, params) => {
+      if (method === 'Target.attachedToTarget') resolve((params as { sessionId: string }).sessionId);
+    });
+  });
+  await page.debugger.sendCommand('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
+  });
+  const request = { expression: 'field.value', returnByValue: true };
+  const { result } = (await page.debugger.sendCommand('Runtime.evaluate', request, await frame)) as {
+    result: { value: string };
+  };
+  assert.equal(result.value, 'b');
+  page.close();
+  assert.equal(await window.webContents.executeJavaScript('/[ab]$/.test(field.value)'), false);
+});

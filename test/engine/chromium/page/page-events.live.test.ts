@@ -1,0 +1,200 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { BrowserWindow, WebContents, WebContentsEvents } from '../../../../src/engine/contract.js';
+import { load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { type Site, startSite } from '../../../harness/site.js';
+
+const NAMES = [
+  'did-start-navigation',
+  'did-redirect-navigation',
+  'did-navigate',
+  'did-navigate-in-page',
+  'did-fail-provisional-load',
+  'did-fail-load',
+  'dom-ready',
+  'did-finish-load',
+  'did-stop-loading',
+  'render-process-gone',
+  'destroyed',
+] as const satisfies (keyof WebContentsEvents)[];
+
+let engine: TestEngine;
+let window: BrowserWindow;
+let site: Site;
+
+before(async () => {
+  site = await startSite({
+    '/redirect': (_request, response) => response.writeHead(302, { Location: '/target' }).end(),
+    '/busy': (_request, response) => response.writeHead(503, { 'Content-Type': 'text/html' }).end('<p>busy'),
+    '/empty': (_request, response) => response.writeHead(503).end(),
+    '/login': ({ headers }, response) => {
+      const more = { 'WWW-Authenticate': 'Basic realm="site"', 'Content-Type': 'text/html' };
+      response.writeHead(headers.authorization ? 200 : 401, more).end('<p>login');
+    },
+    '/nothing': (_request, response) => response.writeHead(204).end(),
+    '/endless': (_request, response) => {
+      response.writeHead(200, { 'Content-Type': 'text/html' }).write('<title>part</title><img src="/never">');
+    },
+    '/never': () => {},
+    '/echo': ({ method, headers }, response, body) => {
+      const facts = [method, headers['content-type'], headers.referer, headers['x-more'], body];
+      response.writeHead(200, { 'Content-Type': 'text/plain' }).end(facts.join(' '));
+    },
+    '/file': (_request, response) => response.writeHead(200, { 'Content-Disposition': 'attachment' }).end('data'),
+  });
+  engine = await startEngine();
+  window = new engine.BrowserWindow({ show: false, width: 800, height: 600 });
+  await load(window.webContents, site.url('/start'));
+});
+
+after(async () => {
+  await engine.stop();
+  await site.close();
+});
+
+/** Runs an action until the page has stopped loading and tells the events it raised, with what matters of them. */
+async function eventsOf(page: WebContents, act: () => unknown, last: keyof WebContentsEvents = 'did-stop-loading') {
+  const seen: string[] = [];
+  const listeners = NAMES.map((name) => {
+    const listener = (_event: unknown, ...args: unknown[]) => {
+      const facts = name === 'did-start-navigation' || name === 'did-redirect-navigation' ? args.slice(0, 3) : args;
+      const text = facts.slice(0, 4).map((fact) => (typeof fact === 'object' ? JSON.stringify(fact) : String(fact)));
+      seen.push([name, ...text].join(' ').replaceAll(`http://a.localhost:${site.port}`, '').trimEnd());
+      // An event comes after the state that it tells of.
+      if (name === 'did-navigate') assert.equal(page.getURL(), args[0]);
+    };
+    (page.on as (name: string, listener: unknown) => void)(name, listener);
+    return () => (page.removeListener as (name: string, listener: unknown) => void)(name, listener);
+  });
+  const done = next(page, last);
+  await act();
+  await done;
+  for (const remove of listeners) remove();
+  return seen;
+}
+
+const loaded = (path: string, code = 200, text = 'OK') => [
+  `did-start-navigation ${path} false true`,
+  `did-navigate ${path} ${code} ${text}`,
+  'dom-ready',
+  'did-finish-load',
+  'did-stop-loading',
+];
+const failed = (path: string, number: number, name: string) => [
+  `did-start-navigation ${path} false true`,
+  `did-fail-provisional-load ${number} ${name} ${path} true`,
+  `did-fail-load ${number} ${name} ${path} true`,
+  'dom-ready',
+  'did-stop-loading',
+];
+
+test('each kind of load raises its events in order', async (t) => {
+  const page = window.webContents;
+  const refused = 'http://a.localhost:65534/';
+  const cases: [path: string, events: string[], errno?: number][] = [
+    ['/plain', loaded('/plain')],
+    [
+      '/redirect',
+      loaded('/target')
+        .with(0, 'did-start-navigation /redirect false true')
+        .toSpliced(1, 0, 'did-redirect-navigation /target false true'),
+    ],
+    ['/busy', loaded('/busy', 503, 'Service Unavailable')],
+    ['/login', loaded('/login', 401, 'Unauthorized')],
+    ['/empty', failed('/empty', -379, 'ERR_HTTP_RESPONSE_CODE_FAILURE'), -379],
+    [refused, failed(refused, -102, 'ERR_CONNECTION_REFUSED'), -102],
+    ['/nothing', ['did-start-navigation /nothing false true', 'did-stop-loading'], -2],
+    ['/file', ['did-start-navigation /file false true', 'did-stop-loading'], -2],
+  ];
+  for (const [path, events, errno] of cases) {
+    await t.test(path, async () => {
+      let result: { errno?: number } = {};
+      const url = path.startsWith('http') ? path : site.url(path);
+      const seen = await eventsOf(page, () => {
+        page.loadURL(url).catch((error) => {
+          result = error;
+        });
+        assert.equal(page.isLoading(), true);
+      });
+      assert.deepEqual(seen, events);
+      assert.equal(result.errno, errno);
+    });
+  }
+});
+
+test('a load that is broken off or overtaken', async () => {
+  const page = window.webContents;
+  const rejects = (loading: Promise<void>, errno: number) => assert.rejects(loading, { errno });
+  const overtaken = rejects(page.loadURL(site.url('/never')), -3);
+  await load(page, site.url('/plain'));
+  await overtaken;
+  const partly = async () => {
+    const titled = next(page, 'page-title-updated');
+    const broken = rejects(page.loadURL(site.url('/endless')), -3);
+    await titled;
+    page.stop();
+    await broken;
+  };
+  assert.deepEqual(await eventsOf(page, partly), [
+    'did-start-navigation /endless false true',
+    'did-navigate /endless 200 OK',
+    'did-fail-load -3 ERR_ABORTED /endless true',
+    'did-stop-loading',
+  ]);
+});
+
+test('a load brings its body, referrer and headers, once', async () => {
+  const page = window.webContents;
+  const postData = ['a=1&', 'b=2'].map((text) => ({ type: 'rawData' as const, bytes: Buffer.from(text) }));
+  const options = { postData, httpReferrer: site.url('/from'), extraHeaders: 'X-More: yes\nContent-Type: text/odd' };
+  await page.loadURL(site.url('/echo'), options);
+  assert.equal(
+    await page.executeJavaScript('document.body.innerText'),
+    `POST text/odd ${site.url('/from')} yes a=1&b=2`,
+  );
+  assert.equal(site.requests.filter((request) => request.endsWith('/echo')).length, 1);
+});
+
+test('back, forward and fragments', async () => {
+  const page = window.webContents;
+  await load(page, site.url('/first'));
+  await load(page, site.url('/second'));
+  assert.deepEqual(await eventsOf(page, () => page.navigationHistory.goBack()), loaded('/first'));
+  assert.equal(page.navigationHistory.canGoForward(), true);
+  assert.deepEqual(await eventsOf(page, () => page.navigationHistory.goForward()), loaded('/second'));
+  assert.equal(page.navigationHistory.canGoForward(), false);
+  const seen = await eventsOf(page, () => page.loadURL(site.url('/second#part')));
+  assert.deepEqual(seen, [
+    'did-start-navigation /second#part true true',
+    'did-navigate-in-page /second#part true 1 1',
+    'did-stop-loading',
+  ]);
+});
+
+test('a crashed page is told once, refuses commands and comes back with a reload', async () => {
+  const view = new engine.WebContentsView({ webPreferences: { partition: 'crash' } });
+  const page = view.webContents!;
+  await load(page, site.url('/crash'));
+  page.debugger.attach('1.3');
+  const seen = await eventsOf(
+    page,
+    () => assert.rejects(page.debugger.sendCommand('Page.crash'), /Target crashed/),
+    'render-process-gone',
+  );
+  assert.deepEqual(seen, ['render-process-gone {"reason":"crashed","exitCode":5}']);
+  assert.equal(page.isCrashed(), true);
+  await assert.rejects(page.debugger.sendCommand('Runtime.evaluate', { expression: '1' }), /Target crashed/);
+  assert.deepEqual(await eventsOf(page, () => page.reload()), loaded('/crash'));
+  assert.equal(page.isCrashed(), false);
+  page.close();
+});
+
+test('a page that closes itself is destroyed', async () => {
+  const view = new engine.WebContentsView({ webPreferences: { partition: 'close' } });
+  const page = view.webContents!;
+  await load(page, site.url('/close'));
+  const seen = await eventsOf(page, () => void page.executeJavaScript('window.close()').catch(() => {}), 'destroyed');
+  assert.deepEqual(seen, ['destroyed']);
+  assert.equal(view.webContents, undefined);
+  await assert.rejects(page.loadURL(site.url('/again')), /destroyed/);
+});

@@ -1,0 +1,155 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type {
+  BrowserWindow,
+  CreateWindowOptions,
+  WebContents,
+  WindowOpenDetails,
+} from '../../../../src/engine/contract.js';
+import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { type Site, startSite } from '../../../harness/site.js';
+
+let engine: TestEngine;
+let window: BrowserWindow;
+let site: Site;
+let opener: WebContents;
+
+before(async () => {
+  const pages: Parameters<typeof startSite>[0] = {
+    '/inner': '<script>onmessage = ({ data }) => open(data)</script>',
+    '/opener': `<a id="link" href="/linked" target="_blank">link</a>
+      <form id="form" method="post" action="/posted" target="posted"><input name="a" value="1 2"></form>`,
+    '/popup': '<title>popup</title><body><script>document.write(!!opener, " ", document.referrer)</script>',
+    '/posted': (_request, response, body) =>
+      response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<title>posted</title><body>${body}`),
+  };
+  site = await startSite(pages);
+  pages['/frame'] = `<iframe src="${site.url('/inner', 'b.localhost')}"></iframe>`;
+  engine = await startEngine();
+  window = new engine.BrowserWindow({ show: false, width: 800, height: 600 });
+  opener = addView(engine, window, [0, 0, 400, 300]).page;
+  await load(opener, site.url('/opener'));
+});
+
+after(async () => {
+  await engine.stop();
+  await site.close();
+});
+
+/** Answers the page's next requests for windows and gives what was asked, and the popups. */
+function answer(createWindow: ((options: CreateWindowOptions) => WebContents | null) | null) {
+  const asked: WindowOpenDetails[] = [];
+  const popups: WebContents[] = [];
+  opener.setWindowOpenHandler((details) => {
+    asked.push(details);
+    if (!createWindow) return { action: 'deny' };
+    return {
+      action: 'allow',
+      createWindow: (options) => {
+        popups.push(options.webContents!);
+        return createWindow(options);
+      },
+    };
+  });
+  return { asked, popups };
+}
+
+const OPEN_ALL = `opened = window.open('/popup', 'named', 'width=300'); link.click(); form.submit()`;
+
+test('a refused window leaves no trace, however it was refused', async () => {
+  const refusals: [name: string, createWindow: (() => null) | null][] = [
+    ['deny', null],
+    ['null', () => null],
+    [
+      'exception',
+      () => {
+        throw new Error('no window');
+      },
+    ],
+  ];
+  for (const [name, createWindow] of refusals) {
+    const { asked, popups } = answer(createWindow);
+    // Each round names its window anew: the last one may still be closing, and would be used again.
+    await opener.executeJavaScript(`form.target = '${name}'; ${OPEN_ALL}`);
+    const closed = `new Promise((resolve) => { const look = () => opened?.closed === false ? setTimeout(look, 5) : resolve(true); look(); })`;
+    assert.equal(await opener.executeJavaScript(closed), true, name);
+    while (asked.length < 3) await opener.executeJavaScript('1');
+    // A request that slipped through would be there before this one's answer.
+    await opener.executeJavaScript(`fetch('/${name}').then(() => 1)`);
+    assert.deepEqual(
+      asked.map(({ url, frameName, disposition }) => [url.replace(site.url('/'), '/'), frameName, disposition]),
+      [
+        ['/popup', 'named', 'new-window'],
+        ['/linked', '', 'foreground-tab'],
+        ['/posted', name, 'foreground-tab'],
+      ],
+      name,
+    );
+    assert.ok(popups.every((page) => page.isDestroyed()));
+  }
+  assert.deepEqual(
+    site.requests.filter((request) => /popup|linked|posted/.test(request)),
+    [],
+  );
+});
+
+test('an adopted window keeps its opener, posted body and written content', async () => {
+  const cases: [open: string, path: string, title: string, text: string][] = [
+    [`window.open('/popup')`, '/popup', 'popup', `true ${site.url('/opener')}`],
+    ['form.submit()', '/posted', 'posted', 'a=1+2'],
+    ['link.click()', '/linked', '/linked', '/linked'],
+    [`open().document.write('<title>written</title><body>content')`, 'about:blank', 'written', 'content'],
+  ];
+  for (const [open, path, title, text] of cases) {
+    const stopped = new Promise<string[]>((resolve) => {
+      answer(({ webContents }) => {
+        const view = new engine.WebContentsView({ webContents: webContents! });
+        assert.equal(view.webContents, webContents);
+        assert.throws(() => new engine.WebContentsView({ webContents: webContents! }), /already have a view/);
+        window.contentView.addChildView(view);
+        const seen: string[] = [];
+        for (const name of ['did-start-navigation', 'did-navigate', 'dom-ready', 'did-finish-load'] as const) {
+          (webContents!.on as (name: string, listener: () => void) => void)(name, () => seen.push(name));
+        }
+        webContents!.once('did-stop-loading', () => resolve(seen));
+        return webContents!;
+      });
+    });
+    opener.executeJavaScript(`${open}; 1`).catch(() => {});
+    assert.deepEqual(await stopped, ['did-start-navigation', 'did-navigate', 'dom-ready', 'did-finish-load'], open);
+    const popup = window.contentView.children.at(-1)!.webContents!;
+    assert.equal(popup.getURL().replace(site.url('/'), '/'), path);
+    assert.equal(popup.getTitle(), title);
+    assert.equal(await popup.executeJavaScript('document.body.innerText'), text);
+    // From here on it is a page like any other.
+    await load(popup, site.url('/next'));
+    const gone = next(popup, 'destroyed');
+    popup.close();
+    await gone;
+  }
+  assert.deepEqual(
+    site.requests.filter((request) => /popup|linked|posted/.test(request)),
+    ['GET /popup', 'POST /posted', 'GET /linked'],
+  );
+});
+
+test('a popup whose first load fails, opened by a frame of another site', async () => {
+  const page = addView(engine, window, [0, 0, 400, 300]).page;
+  await load(page, site.url('/frame'));
+  const seen: string[] = [];
+  const stopped = new Promise((resolve) => {
+    page.setWindowOpenHandler(() => ({
+      action: 'allow',
+      createWindow: ({ webContents }) => {
+        for (const name of ['did-fail-load', 'did-navigate', 'did-finish-load'] as const) {
+          (webContents!.on as (name: string, listener: () => void) => void)(name, () => seen.push(name));
+        }
+        webContents!.once('did-stop-loading', resolve);
+        return webContents!;
+      },
+    }));
+  });
+  await page.executeJavaScript(`frames[0].postMessage('http://a.localhost:65534/', '*')`);
+  await stopped;
+  assert.deepEqual(seen, ['did-fail-load']);
+});

@@ -1,0 +1,125 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { WebContents } from '../../../../src/engine/contract.js';
+import { load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { type Site, startSite } from '../../../harness/site.js';
+
+const frame = (host: string, path: string) => `<iframe></iframe><script>
+  document.currentScript.previousSibling.src = 'http://${host}.localhost:' + location.port + '${path}';
+</script>`;
+
+let engine: TestEngine;
+let site: Site;
+let arrived: () => void;
+let held: (release: () => void) => void;
+
+before(async () => {
+  site = await startSite({
+    '/frames': frame('b', '/frames-1'),
+    '/frames-1': frame('c', '/frames-2'),
+    '/frames-2': frame('d', '/frames-3'),
+    '/frames-3': frame('b', '/secret'),
+    '/shared-worker': `<script>new SharedWorker('/worker.js')</script>`,
+    '/service-worker': frame('b', '/service-worker-1'),
+    '/service-worker-1': `<script>navigator.serviceWorker.register('/worker.js')</script>`,
+    '/secret': (_request, response) => {
+      response.end('secret');
+      arrived();
+    },
+    '/late-worker': `<script>navigator.serviceWorker.register('/late-worker.js')</script>`,
+    '/late-worker.js': (_request, response) => {
+      response.writeHead(200, { 'Content-Type': 'text/javascript' });
+      response.end(`oninstall = (event) => event.waitUntil(fetch('/hold'))`);
+    },
+    '/late-fetch': `<script>fetch('/hold', { keepalive: true })</script>`,
+    '/hold': (_request, response) => held(() => response.writeHead(302, { Location: '/secret' }).end()),
+    '/worker.js': (_request, response) => {
+      const headers = { 'Content-Type': 'text/javascript', 'Referrer-Policy': 'no-referrer' };
+      response.writeHead(200, headers).end(`fetch('/secret')`);
+    },
+  });
+  engine = await startEngine();
+});
+
+after(async () => {
+  await engine.stop();
+  await site.close();
+});
+
+function openPage(partition: string): WebContents {
+  return new engine.WebContentsView({ webPreferences: { partition } }).webContents!;
+}
+
+test('a partition is asked about the requests of frames at every depth, and of workers', async () => {
+  let asked: () => void;
+  engine.session.fromPartition('asked').webRequest.onBeforeRequest(({ url }, callback) => {
+    const cancel = url.endsWith('/secret');
+    callback({ cancel });
+    if (cancel) asked();
+  });
+  for (const path of ['/frames', '/shared-worker', '/service-worker']) {
+    const page = openPage('asked');
+    const wasAsked = new Promise<void>((resolve, reject) => {
+      asked = resolve;
+      arrived = () => reject(new Error(`${path} sent its request unasked`));
+    });
+    await Promise.all([load(page, site.url(path)), wasAsked]);
+    page.close();
+  }
+});
+
+test('a partition is asked about what outlives its page', async () => {
+  const other = openPage('other');
+  await load(other, site.url('/other', 'b.localhost'));
+  for (const path of ['/late-worker', '/late-fetch']) {
+    const wasAsked = new Promise<void>((resolve, reject) => {
+      arrived = () => reject(new Error(`${path} sent its request unasked`));
+      engine.session.fromPartition('late').webRequest.onBeforeRequest(({ url }, callback) => {
+        const cancel = url.endsWith('/secret');
+        callback({ cancel });
+        if (cancel) resolve();
+      });
+    });
+    const holding = new Promise<() => void>((resolve) => {
+      held = resolve;
+    });
+    const page = openPage('late');
+    await load(page, site.url(path));
+    const release = await holding;
+    const closed = next(page, 'destroyed');
+    page.close();
+    await closed;
+    release();
+    await wasAsked;
+  }
+  other.close();
+});
+
+test('the debugger tells when a target has gone', async () => {
+  const [page, other] = [openPage('targets'), openPage('targets')];
+  await load(other, site.url('/other'));
+  await load(page, site.url('/frames'));
+  page.debugger.attach('1.3');
+  const known = new Set<string>();
+  const gone = new Promise<void>((resolve) => {
+    page.debugger.on('message', (_event, method, params) => {
+      const { targetId, targetInfo } = params as { targetId: string; targetInfo: { targetId: string } };
+      if (method === 'Target.targetCreated') known.add(targetInfo.targetId);
+      if (method === 'Target.targetDestroyed') known.delete(targetId);
+      if (method === 'Target.targetDestroyed' && known.size === 1) resolve();
+    });
+  });
+  await page.debugger.sendCommand('Target.setDiscoverTargets', { discover: true });
+  assert.equal(known.size, 6, 'both pages and four frames');
+  other.close();
+  await page.debugger.sendCommand('Runtime.evaluate', { expression: 'document.querySelector("iframe").remove()' });
+  await gone;
+  page.close();
+});
+
+test('a page loads an address however it is spelled', async () => {
+  const page = openPage('spelling');
+  await page.loadURL(`HTTP://A.localhost:${site.port}`);
+  assert.equal(page.getURL(), site.url('/'));
+  page.close();
+});

@@ -1,0 +1,220 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, beforeEach, test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
+import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { type Site, startSite } from '../../../harness/site.js';
+
+let engine: TestEngine;
+let window: BrowserWindow;
+let site: Site;
+let page: WebContents;
+const asked: string[] = [];
+
+const script = (text: string) => (_request: IncomingMessage, response: ServerResponse) =>
+  response.writeHead(200, { 'Content-Type': 'text/javascript' }).end(text);
+
+before(async () => {
+  const pages: Parameters<typeof startSite>[0] = {
+    '/hop': (_request, response) => response.writeHead(302, { Location: '/blocked-hop' }).end(),
+    '/deep': `<script>
+      const done = (name) => () => parent.parent.postMessage(name, '*');
+      fetch('/blocked-deep').catch(done('deep'));
+      new Worker('/worker.js').onmessage = done('worker');
+      new SharedWorker('/shared.js').port.onmessage = done('shared');
+    </script>`,
+    '/nosy': ({ url }, response) => {
+      const file = decodeURIComponent(url!.replace(/^.*\?/, ''));
+      const look = (who: string) =>
+        `<script src='${file}'></script><script>top.postMessage('${who} ' + typeof SECRET, '*')</script>`;
+      response
+        .writeHead(200, { 'Content-Type': 'text/html' })
+        .end(`${look('site')}<iframe srcdoc="${look('text of the site')}"></iframe>`);
+    },
+    '/worker.js': script(`fetch('/blocked-worker').catch(() => postMessage(0))`),
+    '/shared.js': script(
+      `onconnect = ({ ports: [port] }) => fetch('/blocked-shared').catch(() => port.postMessage(0))`,
+    ),
+    '/service.js': script(`
+      addEventListener('activate', (event) => event.waitUntil(clients.claim()));
+      addEventListener('fetch', (event) => event.respondWith(fetch('/blocked-service').catch(() => new Response('caught'))));
+    `),
+  };
+  site = await startSite(pages);
+  pages['/frames'] = `<script>heard = []; onmessage = ({ data }) => heard.push(data)</script>
+    <iframe src="${site.url('/inner', 'b.localhost')}"></iframe>`;
+  pages['/inner'] = `<iframe src="${site.url('/deep', 'c.localhost')}"></iframe>`;
+  engine = await startEngine();
+  window = new engine.BrowserWindow({ show: false, width: 800, height: 600 });
+  page = addView(engine, window, [0, 0, 400, 300], { webPreferences: { partition: 'hooked' } }).page;
+  page.session.webRequest.onBeforeRequest(({ url, resourceType }, callback) => {
+    asked.push(`${resourceType} ${new URL(url).pathname}`);
+    callback({ cancel: url.includes('blocked') });
+  });
+});
+
+after(async () => {
+  await engine.stop();
+  await site.close();
+});
+
+beforeEach(() => {
+  asked.length = 0;
+});
+
+const blocked = { errno: -20, code: 'ERR_BLOCKED_BY_CLIENT' };
+
+test('the request hook stops documents, also at a later hop', async () => {
+  await assert.rejects(page.loadURL(site.url('/blocked')), blocked);
+  assert.equal(page.getURL(), site.url('/blocked'));
+  await assert.rejects(page.loadURL(site.url('/hop')), blocked);
+  assert.deepEqual(
+    asked.filter((request) => request.startsWith('mainFrame')),
+    ['mainFrame /blocked', 'mainFrame /hop', 'mainFrame /blocked-hop'],
+  );
+});
+
+test('the request hook reaches frames inside frames of other sites, and workers', async () => {
+  await load(page, site.url('/frames'));
+  const heard = await page.executeJavaScript(`new Promise((resolve) => {
+    const look = () => (heard.length === 3 ? resolve(heard.sort().join(' ')) : setTimeout(look, 5));
+    look();
+  })`);
+  assert.equal(heard, 'deep shared worker');
+  await page.executeJavaScript(`navigator.serviceWorker.register('/service.js').then(() =>
+    new Promise((resolve) => (navigator.serviceWorker.controller ? resolve() : (navigator.serviceWorker.oncontrollerchange = () => resolve()))))`);
+  assert.equal(await page.executeJavaScript(`fetch('/any').then((response) => response.text())`), 'caught');
+  for (const request of ['deep', 'worker', 'shared', 'service']) assert.ok(asked.includes(`xhr /blocked-${request}`));
+});
+
+test('nothing that was cancelled has reached the site', () => {
+  assert.deepEqual(
+    site.requests.filter((request) => request.includes('blocked')),
+    [],
+  );
+});
+
+test('a local file opens under its own address and reads no other file', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-files-'));
+  const url = pathToFileURL(join(folder, 'page.html')).href;
+  writeFileSync(join(folder, 'other.txt'), 'secret');
+  writeFileSync(join(folder, 'style.css'), 'body { color: rgb(1, 2, 3) }');
+  writeFileSync(join(folder, 'image.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="5" height="5"/>');
+  writeFileSync(join(folder, 'page.html'), '<title>local</title><link rel="stylesheet" href="style.css"><body>here');
+  try {
+    await load(page, url);
+    assert.deepEqual([page.getURL(), page.getTitle()], [url, 'local']);
+    assert.ok(asked.some((request) => request.startsWith('mainFrame') && request.endsWith('/page.html')));
+    assert.equal(await page.executeJavaScript('getComputedStyle(document.body).color'), 'rgb(1, 2, 3)');
+    const read = `fetch('other.txt').then((response) => response.text(), () => 'refused')`;
+    assert.equal(await page.executeJavaScript(read), 'refused');
+    const showImage = (address: string) =>
+      page.executeJavaScript(`new Promise((resolve) => {
+      const image = new Image();
+      image.onload = () => resolve('shown');
+      image.onerror = () => resolve('refused');
+      image.src = '${address}';
+    })`);
+    assert.equal(await showImage('image.svg'), 'shown');
+    await assert.rejects(page.loadURL(`${url}x`), { errno: -6, code: 'ERR_FILE_NOT_FOUND' });
+    // A web page can't show what is there.
+    await load(page, site.url('/web'));
+    const image = `http://files.localhost${join(folder, 'image.svg')}`;
+    assert.equal(await showImage(image), 'refused');
+    // Nor can it go there, not even by its history; what the shell has opened can be reached again.
+    const moved = async (go: () => unknown) => {
+      const stopped = next(page, 'did-stop-loading');
+      await go();
+      await stopped;
+      return [page.getURL().replace(/^.*\//, ''), await page.executeJavaScript(`document.title !== 'files.localhost'`)];
+    };
+    const { navigationHistory: history } = page;
+    assert.deepEqual(await moved(() => page.executeJavaScript(`void (location = '${image}')`)), ['image.svg', false]);
+    assert.deepEqual(await moved(() => history.goBack()), ['web', true]);
+    assert.deepEqual(await moved(() => history.goForward()), ['image.svg', false]);
+    assert.deepEqual(await moved(() => history.goBack()), ['web', true]);
+    await load(page, url);
+    await load(page, site.url('/web'));
+    assert.deepEqual(await moved(() => history.goBack()), ['page.html', true]);
+    assert.deepEqual(await moved(() => page.reload()), ['page.html', true]);
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+});
+
+test('a local file too large for one message fails alone, and a player gets it in parts', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-large-'));
+  const address = (name: string) => pathToFileURL(join(folder, name)).href;
+  const size = 90 * 1024 * 1024;
+  // Half an hour of silence: one channel of 8 bits.
+  const header = Buffer.alloc(44);
+  header.write('RIFF');
+  header.writeUInt32LE(size - 8, 4);
+  header.write('WAVEfmt ', 8);
+  header.writeUInt32LE(16, 16);
+  header.writeUInt16LE(1, 20);
+  header.writeUInt16LE(1, 22);
+  header.writeUInt32LE(48_000, 24);
+  header.writeUInt32LE(48_000, 28);
+  header.writeUInt16LE(1, 32);
+  header.writeUInt16LE(8, 34);
+  header.write('data', 36);
+  header.writeUInt32LE(size - 44, 40);
+  writeFileSync(join(folder, 'long.wav'), header);
+  truncateSync(join(folder, 'long.wav'), size);
+  writeFileSync(join(folder, 'large.txt'), '');
+  truncateSync(join(folder, 'large.txt'), size);
+  writeFileSync(join(folder, 'player.html'), '<audio src="long.wav" preload="auto"></audio>');
+  try {
+    await assert.rejects(page.loadURL(address('large.txt')), { code: 'ERR_FAILED' });
+    await load(page, address('player.html'));
+    const end = await page.executeJavaScript(`new Promise((resolve, reject) => {
+      const audio = document.querySelector('audio');
+      audio.onerror = () => reject(new Error(audio.error.message));
+      audio.onseeked = () => resolve(audio.currentTime);
+      const seek = () => { audio.currentTime = 1900; };
+      if (audio.readyState) seek();
+      else audio.onloadedmetadata = seek;
+    })`);
+    assert.equal(end, 1900);
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+});
+
+test("what the shell's page shows in a frame gets neither its rights nor the user's files", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-framed-'));
+  const secret = encodeURIComponent(`http://files.localhost${join(folder, '.env')}`);
+  const files = {
+    '.env': 'SECRET=1',
+    'preload.cjs': '',
+    'local.html': `<script src=".env"></script><script>
+      let reached = 'nothing';
+      try { reached = parent.own; } catch {}
+      parent.postMessage('file ' + typeof SECRET + ' ' + reached, '*');
+    </script>`,
+    'page.html': `<script>own = 'rights'; heard = []; onmessage = ({ data }) => heard.push(data)</script>
+      <iframe src="local.html"></iframe><iframe src="${site.url(`/nosy?${secret}`)}"></iframe>
+      <iframe sandbox="allow-scripts" srcdoc="<script src='.env'></script><script>
+        parent.postMessage('own text ' + typeof SECRET, '*');
+      </script>"></iframe>`,
+  };
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
+  const webPreferences = { preload: join(folder, 'preload.cjs') };
+  const shells = new engine.BrowserWindow({ show: false, width: 400, height: 300, webPreferences });
+  try {
+    await load(shells.webContents, pathToFileURL(join(folder, 'page.html')).href);
+    const heard = await shells.webContents.executeJavaScript(`new Promise((resolve) => {
+      const look = () => (heard.length === 4 ? resolve(heard.sort()) : setTimeout(look, 5));
+      look();
+    })`);
+    assert.deepEqual(heard, ['file number nothing', 'own text number', 'site undefined', 'text of the site undefined']);
+  } finally {
+    shells.destroy();
+    rmSync(folder, { recursive: true });
+  }
+});

@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { readPng } from '../../../../src/engine/chromium/image/png-reader.js';
+import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
+import { addView, load, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { type Site, startSite } from '../../../harness/site.js';
+
+const plain = (color: string) => `<body style="margin:0;background:${color}"><script>
+  clicks = [];
+  addEventListener('mousedown', (event) => clicks.push(event.clientX + ',' + event.clientY));
+</script>`;
+
+let engine: TestEngine;
+let window: BrowserWindow;
+let site: Site;
+
+before(async () => {
+  site = await startSite({
+    '/window': plain('white'),
+    '/red': plain('red'),
+    '/clear': `${plain('transparent')}<div style="width:50px;height:50px;background:blue">`,
+    '/form': `<style>@page { size: 400px 300px }</style><input><canvas width="60" height="60"></canvas>`,
+  });
+  engine = await startEngine();
+  window = new engine.BrowserWindow({ show: true, width: 800, height: 600 });
+  await load(window.webContents, site.url('/window'));
+});
+
+after(async () => {
+  await engine.stop();
+  await site.close();
+});
+
+/** The colour at a place of a picture, as "rrggbb". */
+function colorAt(png: Buffer, x: number, y: number): string {
+  const { data, width } = readPng(png);
+  return Buffer.from(data).toString('hex', (y * width + x) * 4, (y * width + x) * 4 + 3);
+}
+
+const clicksOf = (page: WebContents) => page.executeJavaScript('clicks.splice(0).join(" ")');
+
+test('views are shown and clicked in their order; hidden ones are neither, but can be captured', async () => {
+  const { view: red, page: redPage } = addView(engine, window, [50, 50, 300, 200]);
+  const { view: clear, page: clearPage } = addView(engine, window, [200, 100, 300, 200]);
+  clear.setBackgroundColor('#00000000');
+  await Promise.all([load(redPage, site.url('/red')), load(clearPage, site.url('/clear'))]);
+  const look = async () => {
+    const picture = await engine.test.picture(window);
+    await engine.test.clickAt(window, 210, 110);
+    return {
+      // Both views, the lower one through the upper one, the window's page through that, and the window's page itself.
+      colors: [
+        [210, 110],
+        [300, 200],
+        [400, 200],
+        [10, 10],
+      ].map(([x, y]) => colorAt(picture, x!, y!)),
+      clicks: [await clicksOf(redPage), await clicksOf(clearPage), await clicksOf(window.webContents)],
+    };
+  };
+  assert.deepEqual(await look(), { colors: ['0000ff', 'ff0000', 'ffffff', 'ffffff'], clicks: ['', '10,10', ''] });
+  window.contentView.addChildView(red);
+  assert.deepEqual(window.contentView.children, [clear, red]);
+  assert.deepEqual(await look(), { colors: ['ff0000', 'ff0000', 'ffffff', 'ffffff'], clicks: ['160,60', '', ''] });
+  red.setVisible(false);
+  clear.setVisible(false);
+  assert.deepEqual(await look(), { colors: ['ffffff', 'ffffff', 'ffffff', 'ffffff'], clicks: ['', '', '210,110'] });
+
+  const captured = await redPage.capturePage(undefined, { stayHidden: true });
+  assert.deepEqual(captured.getSize(), { width: 300, height: 200 });
+  assert.equal(colorAt(captured.toPNG(), 10, 10), 'ff0000');
+  redPage.debugger.attach('1.3');
+  const { data } = (await redPage.debugger.sendCommand('Page.captureScreenshot', { format: 'png' })) as {
+    data: string;
+  };
+  assert.equal(colorAt(Buffer.from(data, 'base64'), 10, 10), 'ff0000');
+  assert.equal(colorAt(await engine.test.picture(window), 60, 60), 'ffffff');
+  redPage.close();
+  clearPage.close();
+});
+
+test('a view prints with what was typed and drawn', async () => {
+  const { page } = addView(engine, window, [0, 0, 300, 200]);
+  await load(page, site.url('/form'));
+  page.debugger.attach('1.3');
+  const print = async () => {
+    const options = { printBackground: true, preferCSSPageSize: true };
+    const { data } = (await page.debugger.sendCommand('Page.printToPDF', options)) as { data: string };
+    return Buffer.from(data, 'base64').toString('latin1');
+  };
+  const empty = await print();
+  // 400 by 300 CSS pixels, in points.
+  assert.match(empty, /MediaBox \[0 0 300(\.\d+)? 22[45](\.\d+)?\]/);
+  assert.doesNotMatch(empty, /FontName/);
+  // The canvas comes as an image.
+  assert.match(empty, /Width 60/);
+  await page.executeJavaScript(`document.querySelector('input').value = 'typed'`);
+  assert.match(await print(), /FontName/);
+  page.close();
+});
+
+test('a page is slowed down while it is hidden, unless that is switched off', async () => {
+  const { view, page } = addView(engine, window, [0, 0, 300, 200]);
+  await load(page, site.url('/red'));
+  const state = (wanted: string) =>
+    page.executeJavaScript(`new Promise((resolve) => {
+      const look = () => (document.visibilityState === '${wanted}' ? resolve(true) : setTimeout(look, 5));
+      look();
+    })`);
+  view.setVisible(false);
+  assert.equal(await state('hidden'), true);
+  page.setBackgroundThrottling(false);
+  assert.equal(await state('visible'), true);
+  page.setBackgroundThrottling(true);
+  assert.equal(await state('hidden'), true);
+  view.setVisible(true);
+  assert.equal(await state('visible'), true);
+  page.close();
+});
