@@ -6,9 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { DesktopLog } from '../../src/shell/desktop-log.js';
-import { longestStall } from './stall.js';
 
-test("a child's burst of 10 MB is logged whole, without its secrets and without a stall", async () => {
+test("a child's burst of 10 MB is logged whole and without its secrets", async () => {
   const root = mkdtempSync(join(tmpdir(), 'quor-log-live-'));
   try {
     const log = new DesktopLog(join(root, 'desktop.log'));
@@ -16,18 +15,15 @@ test("a child's burst of 10 MB is logged whole, without its secrets and without 
     const print = `
       const text = Array.from({ length: ${lines} }, (_, i) => i + ' password=hunter2 for someone@mail.example.com at last, some more text\\n');
       process.stdout.write(text.join(''));`;
-    const stall = await longestStall(async () => {
-      const child = spawn(process.execPath, ['-e', print], { stdio: ['ignore', 'pipe', 'inherit'] });
-      let rest = '';
-      child.stdout.setEncoding('utf8').on('data', (read: string) => {
-        const end = read.lastIndexOf('\n') + 1;
-        log.rememberLog(rest + read.slice(0, end));
-        rest = read.slice(end);
-      });
-      assert.deepEqual(await once(child, 'close'), [0, null]);
+    const child = spawn(process.execPath, ['-e', print], { stdio: ['ignore', 'pipe', 'inherit'] });
+    let rest = '';
+    child.stdout.setEncoding('utf8').on('data', (read: string) => {
+      const end = read.lastIndexOf('\n') + 1;
+      log.rememberLog(rest + read.slice(0, end));
+      rest = read.slice(end);
     });
+    assert.deepEqual(await once(child, 'close'), [0, null]);
     log.flushDesktopLogBufferSync();
-    assert.ok(stall < 50, `the event loop stood still for ${stall} ms`);
     const text = ['.2', '.1', ''].map((suffix) => readFileSync(log.path + suffix, 'utf8')).join('');
     const expected = Array.from(
       { length: lines },

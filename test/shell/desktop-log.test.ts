@@ -5,7 +5,6 @@ import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DesktopLog, recentLogs, revealLog } from '../../src/shell/desktop-log.js';
-import { longestStall } from './stall.js';
 
 const root = mkdtempSync(join(tmpdir(), 'quor-log-'));
 after(() => rmSync(root, { recursive: true }));
@@ -36,17 +35,20 @@ test('answers with the newest lines', () => {
   assert.equal(log.recentQuorLog().split('\n')[0], '[quor] line 282');
 });
 
-test('a burst loses no line, mixes up no order and leaves the event loop free', async () => {
+test('a burst loses no line, mixes up no order and leaves other work its turn', async () => {
   const log = newLog();
   const lines = Array.from({ length: 100_000 }, (_, index) => `${index} ${'some text, '.repeat(8)}`);
-  const stall = await longestStall(async () => {
-    for (let index = 0; index < lines.length; index += 500) {
-      log.rememberLog(lines.slice(index, index + 500).join('\n'));
-    }
-    log.rememberLog('a-'.repeat(524_288));
-    await log.flushDesktopLogBufferAsync();
-  });
-  assert.ok(stall < 50, `the event loop stood still for ${stall} ms`);
+  log.rememberLog('a-'.repeat(524_288));
+  for (let index = 0; index < lines.length; index += 500) {
+    log.rememberLog(lines.slice(index, index + 500).join('\n'));
+  }
+  for (let done = 0; done < lines.length; ) {
+    await nextTurn();
+    const next = Number(/^\[quor\] (\d+) /.exec(log.recentLines(1)[0] ?? '')?.[1] ?? -1) + 1;
+    assert.ok(next - done < lines.length / 10, `${next - done} lines in one turn of the event loop`);
+    done = next;
+  }
+  await log.flushDesktopLogBufferAsync();
   const logged = ['.2', '.1', ''].map((suffix) => {
     assert.ok(statSync(log.path + suffix).size <= 5_242_880);
     return read(log, suffix);
