@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto';
+import { type ActionActivityOperations, actionActivityOperations } from './actions/action-activity.js';
+import { type DispatchOperations, dispatchOperations } from './actions/dispatch.js';
+import { BrowserRuntimeEventBus } from './events/event-bus.js';
+import { EVENT_TYPES } from './events/event-types.js';
+import { installOperations } from './install-operations.js';
+import { emptyUrlPolicy, type UrlPolicy } from './policies/url-policy.js';
+import { urlPolicyOperations } from './policies/url-policy-operations.js';
+import type { BrowserRuntimeOptions } from './runtime-options.js';
+import { DEFAULT_TUNING, type RuntimeTuning } from './runtime-tuning.js';
+import { installSessionOperations, type SessionOperations } from './session/session-operations.js';
+import type { BrowserContext, InterventionLatch, TabGroup } from './session/session-state.js';
+import type { ControlState } from './visual/control-state.js';
+import { installVisualOperations, type VisualOperations } from './visual/visual-operations.js';
+import type { WorkbenchEntry } from './workbench-entry.js';
+import { type WorkbenchRegistryOperations, workbenchRegistryOperations } from './workbench-registry.js';
+
+type UrlPolicyOperations = typeof urlPolicyOperations;
+
+/**
+ * The browser runtime: it takes the agent's actions through its gates and runs them on the tabs that the shell owns.
+ * The operations are written in families, which are installed below.
+ */
+export class ElectronBrowserRuntime {
+  readonly getView: BrowserRuntimeOptions['getView'];
+  readonly getViewEpoch: BrowserRuntimeOptions['getViewEpoch'];
+  readonly resolveActiveTab: BrowserRuntimeOptions['resolveActiveTab'];
+  readonly createPagePopup: BrowserRuntimeOptions['createPagePopup'];
+  readonly runNavigationCommand: BrowserRuntimeOptions['runNavigationCommand'];
+  readonly assertNavigationCurrent: BrowserRuntimeOptions['assertNavigationCurrent'];
+  readonly releaseNavigation: BrowserRuntimeOptions['releaseNavigation'];
+  readonly onActionActivity: BrowserRuntimeOptions['onActionActivity'];
+  readonly onOperatingStateChange: BrowserRuntimeOptions['onOperatingStateChange'];
+  readonly tabController: BrowserRuntimeOptions['tabController'];
+  readonly log: (line: string) => void;
+  readonly downloadsPath: string;
+  operatingVisuals: boolean;
+  postClickSettle: boolean;
+
+  /** By tab id. A record in here is never retired. */
+  readonly workbenches = new Map<string, WorkbenchEntry>();
+  /** Protocol messages carry request headers and bodies, so the history must not keep them. */
+  readonly eventBus = new BrowserRuntimeEventBus({ retain: (type) => type !== EVENT_TYPES.CDP_MESSAGE });
+  /** For tabs that are yet to come, of any session. */
+  _defaultUrlPolicy: UrlPolicy = emptyUrlPolicy();
+
+  // By session id.
+  readonly sessionTabs = new Map<string, TabGroup>();
+  readonly sessionContexts = new Map<string, BrowserContext>();
+  /** How often the session's list of tabs has changed. */
+  readonly _tabListGeneration = new Map<string, number>();
+  /** The last turn of each session, which may have ended. */
+  readonly _controlStates = new Map<string, ControlState>();
+  readonly _controlRevisions = new Map<string, number>();
+  /** The last queued change of what the session's pages show of a turn. */
+  readonly _operatingTransitions = new Map<string, Promise<unknown>>();
+  readonly _interventions = new Map<string, InterventionLatch>();
+  /** Actions in flight, without the agent's quiet reads. */
+  readonly _activeActionCounts = new Map<string, number>();
+
+  /** Every action in flight, by tab id. */
+  readonly _tabActivityCounts = new Map<string, number>();
+  /** What screenshots have shown, by the token that licenses one click on it. */
+  readonly _visualEvidence = new Map<string, unknown>();
+  _formSubmitMutationWatchSequence = 0;
+  /** Begins every challenge id, so that those of an earlier run of the shell don't match. */
+  readonly captchaChallengeEpoch = randomUUID();
+  captchaChallengeSequence = 0;
+
+  constructor(options: BrowserRuntimeOptions = {}) {
+    this.getView = options.getView;
+    this.getViewEpoch = options.getViewEpoch;
+    this.resolveActiveTab = options.resolveActiveTab;
+    this.createPagePopup = options.createPagePopup;
+    this.runNavigationCommand = options.runNavigationCommand;
+    this.assertNavigationCurrent = options.assertNavigationCurrent;
+    this.releaseNavigation = options.releaseNavigation;
+    this.onActionActivity = options.onActionActivity;
+    this.onOperatingStateChange = options.onOperatingStateChange;
+    this.tabController = options.tabController;
+    this.log = options.log ?? (() => {});
+    this.downloadsPath = options.downloadsPath ?? '';
+    this.operatingVisuals = options.operatingVisuals ?? true;
+    this.postClickSettle = options.postClickSettle ?? true;
+    Object.assign(this, DEFAULT_TUNING);
+  }
+
+  /** Lets go of every tab, for good. */
+  async stop(): Promise<void> {
+    await Promise.all([...this.workbenches.keys()].map((tabId) => this.unregisterWorkbench(tabId)));
+  }
+}
+
+export interface ElectronBrowserRuntime
+  extends RuntimeTuning,
+    WorkbenchRegistryOperations,
+    ActionActivityOperations,
+    DispatchOperations,
+    UrlPolicyOperations,
+    SessionOperations,
+    VisualOperations {}
+
+installOperations(ElectronBrowserRuntime, workbenchRegistryOperations);
+installOperations(ElectronBrowserRuntime, actionActivityOperations);
+installOperations(ElectronBrowserRuntime, dispatchOperations);
+installOperations(ElectronBrowserRuntime, urlPolicyOperations);
+installSessionOperations(ElectronBrowserRuntime);
+installVisualOperations(ElectronBrowserRuntime);

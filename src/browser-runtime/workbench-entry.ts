@@ -1,0 +1,99 @@
+import type { WebContents } from '../engine/contract.js';
+import type { DebuggerClient } from './cdp/debugger-client.js';
+import type { TargetManager } from './cdp/target-manager.js';
+import type { SelectorMap } from './dom/index.js';
+import type { UrlPolicy } from './policies/url-policy.js';
+import type { ElectronWatchdog } from './watchdogs/electron-watchdog.js';
+
+/** Everything by which the runtime drives one native view of a tab. A rebuilt view gets a new record. */
+export interface WorkbenchEntry {
+  /** The tab's id. */
+  readonly id: string;
+  readonly sessionId: string;
+  readonly webContents: WebContents;
+  /** How many native views the tab had when this record was built. */
+  readonly viewEpoch: number;
+  readonly client: DebuggerClient;
+  readonly targetManager: TargetManager;
+  readonly watchdog: ElectronWatchdog;
+  readonly selectorMap: SelectorMap;
+  /** Replaced as a whole at each commit, so that whoever read it holds a consistent one. */
+  documentState: DocumentState;
+  /** Why the main frame shows no page of its address. Set until the next navigation starts. */
+  mainFrameNavigationFailure: NavigationFailure | null;
+  urlPolicy: UrlPolicy;
+  permissionPolicy: { granted: Set<string> };
+  /** "manual" leaves dialogs to the agent; anything else answers them at once. */
+  dialogPolicy?: string;
+  /** What becomes of a window that the page asks for. */
+  popupPolicy: 'allow' | 'new-tab' | 'same-workbench';
+  downloadsPath: string;
+  autoDownloadPdfs?: boolean;
+  screencast: { active: boolean; frames: unknown[]; maxFrames: number; captureFrames: boolean };
+  /** The dialog that is open now. */
+  pendingDialog: PageDialog | null;
+  /** The last ten, oldest first. */
+  recentDialogs: Pick<PageDialog, 'type' | 'message'>[];
+  captchaState: CaptchaState;
+  /** The user has pressed the pointer in this page while the agent was at work. */
+  interventionPending: boolean;
+  /** The target beside the page that the agent last brought forward. */
+  focusTargetId?: string;
+  /** The tab has let go of this record; nothing may act on it any more. */
+  retired: boolean;
+
+  /** Whether the operating frame was last asked for on this page. */
+  _operating?: boolean;
+  /** The frame's script for new documents, as the protocol names it. */
+  _operatingFrameScript?: string | null;
+  /** Where the drawn cursor went last. */
+  _cursorX?: number;
+  _cursorY?: number;
+  /** Where the real pointer went last. */
+  _lastMouseX?: number;
+  _lastMouseY?: number;
+  /** The takeover watch stands in this page. */
+  _interventionArmed?: boolean;
+}
+
+/** The main frame's document, as it was committed. */
+export interface DocumentState {
+  /** Counts the documents of this record, from 0 for none. */
+  readonly revision: number;
+  readonly frameId: string;
+  readonly loaderId: string;
+  readonly url: string;
+  /** Milliseconds since the epoch. */
+  readonly committedAt: number;
+}
+
+export interface NavigationFailure {
+  readonly errorDescription: string;
+  /** The address that failed. */
+  readonly validatedUrl: string;
+  /** Milliseconds since the epoch. */
+  readonly failedAt: number;
+  readonly networkErrorCode?: number;
+  readonly httpStatusCode?: number;
+}
+
+export interface PageDialog {
+  type: string;
+  message: string;
+  defaultPrompt: string;
+  url: string;
+}
+
+/** What the last look at the page found of a test that tells people from machines. */
+export interface CaptchaState {
+  detected: boolean;
+  /** "behavioral" can only be done by a person; a "transcribable" code can be read out. */
+  kind?: 'behavioral' | 'transcribable';
+  url?: string;
+  title?: string;
+  challengeId?: string;
+  challengeStartedDocumentRevision?: number;
+  documentRevision?: number;
+  matches?: unknown[];
+  requiresUserInput?: boolean;
+}

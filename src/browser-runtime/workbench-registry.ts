@@ -1,0 +1,96 @@
+import { DebuggerClient } from './cdp/debugger-client.js';
+import { enablePageDomains } from './cdp/domains.js';
+import { TargetManager } from './cdp/target-manager.js';
+import { SelectorMap } from './dom/index.js';
+import { EVENT_TYPES } from './events/event-types.js';
+import { sessionKey } from './rpc-request.js';
+import { BrowserRuntimeError } from './runtime-error.js';
+import type { ElectronBrowserRuntime } from './runtime-host.js';
+import { ElectronWatchdog } from './watchdogs/electron-watchdog.js';
+import type { DocumentState, WorkbenchEntry } from './workbench-entry.js';
+
+const NO_DOCUMENT: DocumentState = { revision: 0, frameId: '', loaderId: '', url: '', committedAt: 0 };
+
+/** The records of the tabs: one for each tab's present native view. */
+export const workbenchRegistryOperations = {
+  /** The record for the tab's present view, built when there is none yet. Throws without a live view. */
+  registerWorkbench(tabId: string): WorkbenchEntry {
+    const id = String(tabId || 'main');
+    const webContents = this.getView?.(id)?.webContents;
+    if (!webContents || webContents.isDestroyed()) {
+      throw new BrowserRuntimeError('WORKBENCH_NOT_FOUND', `The native view of browser tab ${id} was not found`);
+    }
+    const held = this.workbenches.get(id);
+    if (held?.webContents === webContents) return held;
+    if (held) this.unregisterWorkbench(id).catch(ignoreRelease);
+
+    const client = new DebuggerClient({ id, webContents, eventBus: this.eventBus });
+    const entry = {
+      id,
+      sessionId: sessionKey(id),
+      webContents,
+      viewEpoch: this.getViewEpoch?.(id) ?? 0,
+      client,
+      targetManager: new TargetManager({ id, client, eventBus: this.eventBus }),
+      selectorMap: new SelectorMap(),
+      documentState: NO_DOCUMENT,
+      mainFrameNavigationFailure: null,
+      urlPolicy: this._defaultUrlPolicy,
+      permissionPolicy: { granted: new Set() },
+      popupPolicy: 'new-tab',
+      downloadsPath: this.downloadsPath,
+      screencast: { active: false, frames: [], maxFrames: 0, captureFrames: false },
+      pendingDialog: null,
+      recentDialogs: [],
+      captchaState: { detected: false },
+      interventionPending: false,
+      retired: false,
+    } as Omit<WorkbenchEntry, 'watchdog'> as WorkbenchEntry;
+    const watchdog = new ElectronWatchdog({ entry, eventBus: this.eventBus, runtime: this });
+    Object.assign(entry, { watchdog });
+    watchdog.start();
+    this.workbenches.set(id, entry);
+    this.eventBus.emit(EVENT_TYPES.WORKBENCH_REGISTERED, { id });
+    return entry;
+  },
+
+  /** Frees the tab id at once. Resolves when the page's debugger is released, false when there was no record. */
+  async unregisterWorkbench(tabId: string): Promise<boolean> {
+    const id = String(tabId || 'main');
+    const entry = this.workbenches.get(id);
+    if (!entry) return false;
+    this.workbenches.delete(id);
+    entry.retired = true;
+    entry.watchdog.stop();
+    entry.targetManager.stop();
+    this.eventBus.emit(EVENT_TYPES.WORKBENCH_UNREGISTERED, { id });
+    await entry.client.dispose();
+    return true;
+  },
+
+  /** The tab's record, built on first use. Throws without a live view. */
+  getWorkbench(tabId: string): WorkbenchEntry {
+    const id = String(tabId || 'main');
+    const entry = this.workbenches.get(id);
+    if (entry && !entry.webContents.isDestroyed()) return entry;
+    if (entry) this.unregisterWorkbench(id).catch(ignoreRelease);
+    return this.registerWorkbench(id);
+  },
+
+  /** Before each operation that talks to the page. */
+  async _prepare(entry: WorkbenchEntry): Promise<void> {
+    await entry.client.attach();
+    await enablePageDomains(entry.client);
+    await entry.targetManager.start();
+    if (this.operatingVisuals) await this._armInterventionWatch(entry);
+  },
+
+  _sessionIdForEntry(entry: Pick<WorkbenchEntry, 'id'> & { sessionId?: string }): string {
+    return sessionKey(entry.sessionId, entry.id);
+  },
+} satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
+
+export type WorkbenchRegistryOperations = typeof workbenchRegistryOperations;
+
+/** The page of a released record has usually gone, and its debugger with it. */
+function ignoreRelease(): void {}
