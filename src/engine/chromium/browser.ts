@@ -104,7 +104,7 @@ export class Browser {
       this.pages.get(targetId)?.processGone(status, errorCode);
     });
     this.requests.addOwn(this.host.targetId);
-    this.host.onLeft = () => this.focused?.takeKeyboard();
+    this.host.onLeft = () => this.focused?.inputFocus.takeKeyboard();
     root.post('Target.setDiscoverTargets', {
       discover: true,
       filter: ['webview', 'other', 'service_worker', 'shared_worker'].map((type) => ({ type })),

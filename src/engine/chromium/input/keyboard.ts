@@ -64,21 +64,21 @@ export class Keyboard {
     const before = this.#browser.focused;
     if (before && before !== page) {
       this.#unaware.add(before);
-      await soon(before.seeFocused(true));
+      await soon(before.inputFocus.see(true));
       await this.#calm();
       // Without the keyboard Chromium closes it.
-      for (let left = LIST_LOOKS; left && (await soon(before.hasOpenList())) === true; left -= 1) {
+      for (let left = LIST_LOOKS; left && (await soon(before.inputFocus.hasOpenList())) === true; left -= 1) {
         await new Promise((resolve) => setTimeout(resolve, LIST_PAUSE));
       }
     }
     if (needs) {
-      const taken = page.takeKeyboard();
+      const taken = page.inputFocus.takeKeyboard();
       // Only then Chromium may have to ask what lies under the pointer.
-      if (page.hasForeignFrames) await soon(taken);
+      if (page.inputFocus.hasForeignFrames) await soon(taken);
     }
     const owner = this.#browser.focused;
     const answer = command();
-    if (owner && owner !== page) owner.takeKeyboard();
+    if (owner && owner !== page) owner.inputFocus.takeKeyboard();
     return { answer };
   }
 
@@ -89,13 +89,13 @@ export class Keyboard {
       if (this.#lent) return;
       if (this.#browser.focused === page) {
         // Where Chromium had to ask a page what lay under the pointer, it handed over the keyboard only then.
-        if (!this.#isHeld) await page.takeKeyboard();
-        page.wakeInputMethod();
+        if (!this.#isHeld) await page.inputFocus.takeKeyboard();
+        page.inputFocus.wakeInputMethod();
       }
       // The next loan may have begun.
       if (this.#lent) return;
       this.#unaware.delete(page);
-      await page.seeFocused(false);
+      await page.inputFocus.see(false);
     }
   }
 

@@ -63,7 +63,7 @@ export class PageInput {
     const isKey = KEYS.has(method);
     // Keys and the pointer take two ways into the page, where one could overtake the other.
     const others = isKey ? this.#pointer : this.#keys;
-    const answer = Promise.all([before, others, this.#page.actFocused()])
+    const answer = Promise.all([before, others, this.#page.inputFocus.act()])
       .then(() =>
         isKey && isRoot ? this.#press(method, params, session, sent) : this.#point(method, params, session, sent),
       )
@@ -121,7 +121,7 @@ export class PageInput {
     session: ProtocolSession,
     sent: () => void,
   ): Promise<unknown> {
-    await this.#page.paintForPointer();
+    await this.#page.painting.forPointer();
     if (params.type === 'mousePressed') await this.#page.shield(true);
     const send = () => {
       const answer = session.sendAny(method, params);

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { Browser } from '../browser.js';
 import { isStart, toOuter } from '../protocol/addresses.js';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
-import { withoutStart } from './navigation.js';
+import { withoutStart } from './history.js';
 import type { Page } from './page.js';
 import { printToPdf } from './printing.js';
 
@@ -33,10 +33,10 @@ export function translateCommand(
   isRoot: boolean,
 ): Promise<unknown> | undefined {
   const { navigation } = page;
-  if (method === 'Page.handleJavaScriptDialog' && !page.hasDialog) {
+  if (method === 'Page.handleJavaScriptDialog' && !page.dialog.isOpen) {
     return Promise.reject(new ProtocolError('No dialog is showing'));
   }
-  if (method === 'Page.navigate' || method === 'Page.navigateToHistoryEntry') page.answerDialog();
+  if (method === 'Page.navigate' || method === 'Page.navigateToHistoryEntry') page.dialog.answer();
   if (method === 'Page.reload') return reload(page, params, session);
   if (method === 'Page.close') {
     page.destroy();
@@ -51,7 +51,7 @@ export function translateCommand(
   }
   if (method.startsWith('Input.')) return page.input.send(method, params, session, isRoot);
   // Both are refused for a frame.
-  if (method === 'Page.captureScreenshot') return page.whilePainted(() => session.sendAny(method, params));
+  if (method === 'Page.captureScreenshot') return page.painting.during(() => session.sendAny(method, params));
   if (method === 'Page.printToPDF' && isRoot) {
     return printToPdf(browser, { session, targetId: page.targetId }, params);
   }

@@ -5,13 +5,12 @@ import { isStart, toInner, toOuter, withoutFragment } from '../protocol/addresse
 import type { EventName, EventParams, ProtocolSession } from '../protocol/connection.js';
 import { createCancellableEvent, createEvent, type TypedEmitter } from '../protocol/emitter.js';
 import { networkErrorName, networkErrorNumber } from '../protocol/network-errors.js';
+import { EventOrder } from './event-order.js';
+import type { PageHistory } from './history.js';
 
 /** Numbers of a frame that callers only pass on. */
 const PROCESS = 1;
 const ROUTING = 1;
-/** Each takes a fraction of a millisecond; an address that never shows up is one that the history writes otherwise. */
-const HISTORY_TRIES = 100;
-
 interface Load {
   url: string;
   loader: string | null;
@@ -21,6 +20,7 @@ interface Load {
 
 export interface NavigationPage {
   readonly events: TypedEmitter<WebContentsEvents>;
+  readonly history: PageHistory;
   /** The page's own session; commands queue until it exists. */
   run(command: (session: ProtocolSession) => void): void;
   /** Keeps what is handed to the page's next document request. */
@@ -45,7 +45,6 @@ export class Navigation {
   revisited = '';
   readonly #page: NavigationPage;
   #mainFrame = '';
-  #history: Protocol.Page.GetNavigationHistoryResponse = { currentIndex: -1, entries: [] };
   readonly #loadingFrames = new Set<string>();
   /** A navigation of the main frame to a new document is under way. */
   #mainLoading = false;
@@ -54,7 +53,7 @@ export class Navigation {
   #load: Load | null = null;
   /** The loader of the document in place; null for a popup's first, which only its frame tells of. */
   #document: string | null = null;
-  readonly #steps: { ready: boolean; run: () => void }[] = [];
+  readonly #order = new EventOrder();
   /** By loader id: what the answers said, until the document commits or fails. */
   readonly #answers = new Map<string, { status: number; text: string } | { error: string }>();
   /** The address of a navigation that `will-navigate` refused. */
@@ -83,15 +82,15 @@ export class Navigation {
       });
     on('Page.frameRequestedNavigation', (event) => this.#requested(event));
     on('Page.frameStartedNavigating', (event) => this.#started(event));
-    on('Page.frameStartedLoading', ({ frameId }) => this.#step(() => this.#frameLoading(frameId)));
-    on('Page.frameStoppedLoading', ({ frameId }) => this.#step(() => this.#frameStopped(frameId)));
-    on('Page.frameDetached', ({ frameId }) => this.#step(() => this.#frameStopped(frameId)));
+    on('Page.frameStartedLoading', ({ frameId }) => this.#order.add(() => this.#frameLoading(frameId)));
+    on('Page.frameStoppedLoading', ({ frameId }) => this.#order.add(() => this.#frameStopped(frameId)));
+    on('Page.frameDetached', ({ frameId }) => this.#order.add(() => this.#frameStopped(frameId)));
     on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#committed(frame);
     });
     on('Page.navigatedWithinDocument', ({ frameId, url }) => this.#movedWithin(frameId, toOuter(url)));
-    on('Page.domContentEventFired', () => this.#step(() => this.#domReady()));
-    on('Page.loadEventFired', () => this.#step(() => this.#loaded()));
+    on('Page.domContentEventFired', () => this.#order.add(() => this.#domReady()));
+    on('Page.loadEventFired', () => this.#order.add(() => this.#loaded()));
     on('Network.requestWillBeSent', (event) => this.#redirected(event));
     on('Network.responseReceived', ({ requestId, loaderId, response }) => {
       if (requestId === loaderId) {
@@ -127,7 +126,7 @@ export class Navigation {
       this.#refresh(toOuter(report.url), () => this.#failedWith(toOuter(report.url), report.reason));
     } else if (report.report === 'loadstop') {
       this.#byFrame = false;
-      this.#step(() => {
+      this.#order.add(() => {
         this.#loaded();
         this.#frameStopped(this.#mainFrame);
       });
@@ -135,7 +134,7 @@ export class Navigation {
   }
 
   #popupStarted(url: string): void {
-    this.#step(() => {
+    this.#order.add(() => {
       this.#navigationStarted(url, false, true);
       this.#frameLoading(this.#mainFrame);
     });
@@ -183,11 +182,6 @@ export class Navigation {
     return this.#expected || this.#mainLoading;
   }
 
-  /** Entries without the empty document that every view begins with. */
-  get history(): Protocol.Page.GetNavigationHistoryResponse {
-    return withoutStart(this.#history);
-  }
-
   load(url: string, options: LoadOptions): Promise<void> {
     return new Promise((resolve, reject) => {
       if (!URL.canParse(url)) {
@@ -205,10 +199,11 @@ export class Navigation {
           ({ errorText, loaderId }) => {
             if (loaderId) load.loader ??= loaderId;
             // Only these end without an error page.
-            if (errorText === 'net::ERR_ABORTED') this.#step(() => this.#failLoad(load, loadError('ERR_FAILED', url)));
+            if (errorText === 'net::ERR_ABORTED')
+              this.#order.add(() => this.#failLoad(load, loadError('ERR_FAILED', url)));
           },
           (error: Error) =>
-            this.#step(() => {
+            this.#order.add(() => {
               const invalid = /invalid URL/i.test(error.message);
               this.#failLoad(load, invalid ? loadError('ERR_INVALID_URL', url) : error);
             }),
@@ -252,7 +247,7 @@ export class Navigation {
   }
 
   crashed(): void {
-    this.#steps.length = 0;
+    this.#order.clear();
     this.#answers.clear();
     this.#expected = false;
     this.#mainLoading = false;
@@ -264,7 +259,7 @@ export class Navigation {
   }
 
   destroyed(reason: Error): void {
-    this.#steps.length = 0;
+    this.#order.clear();
     this.#load?.reject(reason);
     this.#load = null;
     this.#settled();
@@ -286,7 +281,7 @@ export class Navigation {
       if (this.#load && !this.#load.loader) this.#expected = true;
     }
     if (!this.#loadingFrames.size) {
-      this.#dropStart();
+      this.#page.history.dropStart(this.#page.run);
       this.#page.events.emit('did-stop-loading', createEvent());
     }
     if (!this.#mainLoading) this.#settled();
@@ -297,14 +292,6 @@ export class Navigation {
     const error = 'ERR_ABORTED';
     this.#page.events.emit('did-fail-load', createEvent(), networkErrorNumber(error), error, this.url, true);
     if (this.#isOfLoad) this.#abandonLoad(error);
-  }
-
-  /** With the empty document in its history a page could go back to it, and could not close itself. */
-  #dropStart(): void {
-    const { entries } = this.#history;
-    if (entries.length !== 2 || !isStart(entries[0]!.url)) return;
-    this.#history = withoutStart(this.#history);
-    this.#page.run((session) => session.post('Page.resetNavigationHistory'));
   }
 
   #navigationStarted(url: string, isSameDocument: boolean, isMainFrame: boolean): void {
@@ -361,7 +348,7 @@ export class Navigation {
   }
 
   #tell(run: () => void): void {
-    this.#step(() => {
+    this.#order.add(() => {
       if (this.#early) this.#early.push(run);
       else run();
     });
@@ -391,7 +378,7 @@ export class Navigation {
       this.#cancelled = false;
       this.revisited = navigationType === 'differentDocument' ? '' : toOuter(url);
     }
-    this.#step(() => {
+    this.#order.add(() => {
       if (isMainFrame) {
         const load = this.#load;
         if (load && withoutFragment(toInner(load.url)) === withoutFragment(url)) load.loader = loaderId;
@@ -415,7 +402,7 @@ export class Navigation {
   }
 
   #redirectedTo(url: string, isMainFrame: boolean): void {
-    this.#step(() => {
+    this.#order.add(() => {
       const event = createEvent({ url, isSameDocument: false, isMainFrame });
       this.#page.events.emit('did-redirect-navigation', event, url, false, isMainFrame, PROCESS, ROUTING);
     });
@@ -488,50 +475,18 @@ export class Navigation {
     release(this.#startWaiters);
   }
 
-  #step(run: () => void): void {
-    if (this.#steps.length) this.#steps.push({ ready: true, run });
-    else run();
-  }
-
   /** Runs a step once the history shows this address, and what else the step needs is known. */
   #refresh(url: string, run: () => void, ask?: (session: ProtocolSession) => Promise<void>): void {
-    this.#hold([(session) => this.#readHistory(session, toInner(url)), ...(ask ? [ask] : [])], run);
+    this.#hold([(session) => this.#page.history.read(session, toInner(url)), ...(ask ? [ask] : [])], run);
   }
 
   /** Holds this step and those behind it until Chromium has answered. */
   #hold(questions: ((session: ProtocolSession) => Promise<void>)[], run: () => void): void {
-    const step = { ready: false, run };
-    this.#steps.push(step);
-    const ready = () => {
-      step.ready = true;
-      while (this.#steps[0]?.ready) {
-        this.#steps[0].run();
-        this.#steps.shift();
-      }
-    };
-    this.#page.run((session) => {
-      // When the page has gone its events still come in order.
-      Promise.allSettled(questions.map((ask) => ask(session))).then(ready);
+    const known = new Promise<unknown>((resolve) => {
+      this.#page.run((session) => resolve(Promise.allSettled(questions.map((ask) => ask(session)))));
     });
+    this.#order.addAfter(known, run);
   }
-
-  /** The page tells of a new document a little before the browser has noted it. */
-  async #readHistory(session: ProtocolSession, url: string): Promise<void> {
-    for (let tries = 0; tries < HISTORY_TRIES && !session.ended; tries++) {
-      // While the page moves to another process it answers that there is no active one.
-      const found = await session.send('Page.getNavigationHistory').catch(() => null);
-      if (!found) continue;
-      this.#history = found;
-      if (found.entries[found.currentIndex]?.url === url) return;
-    }
-  }
-}
-
-export function withoutStart(
-  history: Protocol.Page.GetNavigationHistoryResponse,
-): Protocol.Page.GetNavigationHistoryResponse {
-  const skipped = history.entries[0] && isStart(history.entries[0].url) ? 1 : 0;
-  return { currentIndex: history.currentIndex - skipped, entries: history.entries.slice(skipped) };
 }
 
 function release(waiters: Set<() => void>): void {

@@ -1,4 +1,3 @@
-import type { Protocol } from 'devtools-protocol';
 import type {
   LoadOptions,
   NativeImage,
@@ -15,38 +14,34 @@ import type { Browser } from '../browser.js';
 import type { HostReport } from '../host/host.page.js';
 import { paintUnseen } from '../host/host-window.js';
 import { Surface } from '../host/surface.js';
-import { askAboutKey } from '../input/held-keys.js';
 import { KeyEntrance } from '../input/key-entrance.js';
-import { announceField } from '../input/key-entrance.page.js';
+import { PageFocus } from '../input/page-focus.js';
 import { PageInput } from '../input/page-input.js';
 import type { Partition } from '../partition/partition.js';
 import type { RequestingPage } from '../partition/requests.js';
 import { startAddress, toOuter, withoutFragment } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { createEvent, TypedEmitter } from '../protocol/emitter.js';
-import { callText, evaluate } from '../protocol/page-script.js';
+import { evaluate } from '../protocol/page-script.js';
 import { translateCommand, translateMessage } from './commands.js';
 import { followConsole } from './console-messages.js';
 import { PageDebugger } from './debugger.js';
+import { PageDialog } from './dialog.js';
 import { Frames } from './frames.js';
+import { PageHistory } from './history.js';
 import { PageBridge } from './ipc.js';
 import { Navigation } from './navigation.js';
 import { PageLink } from './page-link.js';
-import type { WorldReport } from './world.page.js';
+import { Painting } from './painting.js';
+import { hearWorld } from './world-reports.js';
 
 /**
  * From a load to the start of a further view beside it. Pages crash most often while they begin, and Chromium itself
  * crashes when one does while another begins in the same process.
  */
 const QUIET_MS = 250;
-/** After the last command that moves the pointer. */
-const PAINTING_MS = 1000;
-const DRAWN_LIMIT_MS = 200;
 /** Each level makes a page a fifth larger. */
 const ZOOM_STEP = 1.2;
-/** In milliseconds. */
-const NEXT_PICTURE = 60;
-
 const GONE_REASONS: Record<string, ProcessGoneReason> = {
   crashed: 'crashed',
   oom: 'oom',
@@ -68,28 +63,24 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly shownFiles = new Set<string>();
   readonly navigation: Navigation;
   readonly input: PageInput;
+  readonly inputFocus: PageFocus;
+  readonly dialog: PageDialog;
+  readonly painting: Painting;
   openHandler: WindowOpenHandler | null = null;
   /** Targets that the shell's debugger has heard of. */
   readonly toldTargets = new Set<string>();
   readonly #browser: Browser;
   readonly #bridge: PageBridge | null;
   readonly #frames: Frames;
-  readonly #disableDialogs: boolean;
   readonly #link: PageLink;
   readonly #entrance: KeyEntrance;
-  /** Makes the page see itself focused wherever the keyboard is, for its client and while that is lent. */
-  #actsFocused: Promise<unknown> | null = null;
   #destroyed = false;
   #crashed = false;
-  /** The kind of the dialog that the page shows. */
-  #dialog: Protocol.Page.DialogType | null = null;
-  #dialogFrame: string | undefined;
   #load: { url: string; options: LoadOptions } | null = null;
   #session: ProtocolSession | null = null;
   #zoom = 1;
   #userAgent: string;
   #devTools = false;
-  #painting: { timer: NodeJS.Timeout; drawn: Promise<unknown> } | undefined;
   #shielded = false;
 
   constructor(
@@ -104,7 +95,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     const spare = popup ? null : browser.spare.take(this.partition);
     this.id = spare ?? browser.nextId();
     this.#userAgent = browser.userAgent;
-    this.#disableDialogs = preferences.disableDialogs ?? false;
     this.isTrusted = preferences.preload !== undefined;
     this.surface.throttled = preferences.backgroundThrottling ?? true;
     const page = this;
@@ -122,19 +112,25 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       prepare: (session) => this.#prepare(session),
       lost: () => this.destroy(),
     });
+    this.dialog = new PageDialog(
+      (command) => this.run(command),
+      () => this.debugger.isAttached() && !preferences.disableDialogs,
+    );
+    this.painting = new Painting(this, browser);
+    const history = new PageHistory((entryId) => {
+      this.dialog.answer();
+      this.navigation.expect();
+      this.run((session) => session.post('Page.navigateToHistoryEntry', { entryId }));
+    });
+    this.navigationHistory = history;
     this.navigation = new Navigation({
       events: this,
+      history,
       run: (command) => this.run(command),
       prepareRequest: (url, options) => {
         this.#load = { url, options };
       },
     });
-    this.navigationHistory = {
-      canGoBack: () => this.navigation.history.currentIndex > 0,
-      canGoForward: () => this.navigation.history.currentIndex < this.navigation.history.entries.length - 1,
-      goBack: () => this.#goTo(-1),
-      goForward: () => this.#goTo(1),
-    };
     this.#bridge = preferences.preload
       ? new PageBridge(
           browser.options.ipc,
@@ -150,11 +146,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       translate: (method, params, session, isRoot) => translateCommand(this, browser, method, params, session, isRoot),
       filter: (method, params) => translateMessage(this, browser, method, params),
     });
-    this.debugger.on('detach', () => {
-      this.#answerDialog();
-      this.#actsFocused = null;
-      this.seeFocused(false);
-    });
+    this.debugger.on('detach', () => this.dialog.answer());
     // Chromium keeps the zoom for a host, not for a view.
     this.on('did-navigate', () => {
       if (this.#zoom !== 1) this.setZoomFactor(this.#zoom);
@@ -166,18 +158,16 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.#entrance.documentChanged();
       this.input.focusedFrame = null;
     });
-    // So that the first key finds it open.
-    this.on('dom-ready', () => {
-      if (this.#actsFocused) this.#entrance.open().catch(() => {});
-    });
     this.#frames = new Frames({
       meetEntrance: (session) => this.#entrance.found(session),
       install: (session, world) => browser.permissions.install(this, session, world),
       connection: browser.connection,
       requests: browser.requests,
       page: this,
-      hear: (report, session, contextId) => this.#hearWorld(report, session, contextId),
+      hear: (report, session, contextId) =>
+        hearWorld(this, browser, report, { session, contextId, isRoot: session === this.#session }),
     });
+    this.inputFocus = new PageFocus(this, this.#frames, this.#entrance);
     if (!this.isTrusted) this.once('did-finish-load', () => setTimeout(() => this.#prepareNext(), QUIET_MS).unref());
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
@@ -230,20 +220,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.#crashed = false;
     });
     session.on('Page.windowOpen', (event) => this.#browser.popups.opened(this, event));
-    session.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId) this.#dialog = null;
-    });
-    session.on('Page.frameDetached', ({ frameId }) => {
-      if (frameId === this.#dialogFrame) this.#dialog = null;
-    });
-    session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
-      this.#dialogFrame = frameId;
-      this.#dialog = type;
-      if (!this.debugger.isAttached() || this.#disableDialogs) this.#answerDialog();
-    });
-    session.on('Page.javascriptDialogClosed', () => {
-      this.#dialog = null;
-    });
+    this.dialog.listen(session);
     followConsole(session, this);
     session.post('Page.enable');
     // Bindings come only into worlds that are made while this is on.
@@ -254,42 +231,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.partition.protocol.install(session);
     this.#bridge?.install(session);
     return this.#frames.enter(session);
-  }
-
-  #hearWorld(report: WorldReport, session: ProtocolSession, contextId: number): void {
-    if (report.report === 'title') this.navigation.titleChanged(report.title);
-    else if (report.report === 'icons') this.navigation.iconsChanged(report.urls.map(toOuter));
-    else if (report.report === 'menu') {
-      this.#menuAsked(report).catch(() => {
-        // The window has gone, and nobody waits for its menu.
-      });
-    } else if (report.report === 'focus') {
-      this.input.focusedFrame = session === this.#session ? null : session;
-      if (!this.#actsFocused) this.#browser.focusMoved(this);
-    } else if (report.report === 'press') {
-      if (!this.input.takePress()) {
-        this.#browser.focusMoved(this);
-        this.#browser.keyboard.held(true);
-      }
-    } else if (report.report === 'release') {
-      if (this.#browser.focused === this) this.#browser.keyboard.held(false);
-    } else if (report.report === 'typing') {
-      if (this.#browser.focused === this) this.#browser.keyboard.heard(report);
-    } else {
-      askAboutKey(this, report, session, contextId, this.input.wayFor(session, session === this.#session));
-    }
-  }
-
-  /** The frame in question knows its place on the screen, but not in the page. */
-  async #menuAsked({ facts, place }: Extract<WorldReport, { report: 'menu' }>): Promise<void> {
-    const { width, height } = (await this.#browser.host.ask('size')) as { width: number; height: number };
-    const border = (place.width - width) / 2;
-    const pointer = { x: place.x - border, y: place.y - (place.height - height - border) };
-    this.#browser.pointer = pointer;
-    const origin = this.surface.fills ? { x: 0, y: 0 } : this.surface.bounds;
-    const x = Math.round((pointer.x - origin.x) / this.#zoom);
-    const y = Math.round((pointer.y - origin.y) / this.#zoom);
-    if (!this.#destroyed) this.emit('context-menu', createEvent(), { ...facts, x, y });
   }
 
   #hear(report: HostReport): void {
@@ -327,7 +268,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   processGone(status: string, exitCode: number): void {
     if (this.#isGone) return;
     this.#crashed = true;
-    this.#dialog = null;
+    this.dialog.forget();
     this.navigation.crashed();
     const reason = GONE_REASONS[status] ?? 'crashed';
     this.emit('render-process-gone', createEvent(), { reason, exitCode });
@@ -379,7 +320,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   loadURL(url: string, options: LoadOptions = {}): Promise<void> {
     if (this.#destroyed) return Promise.reject(new Error('The page is destroyed'));
     if (options.userAgent) this.setUserAgent(options.userAgent);
-    this.#answerDialog();
+    this.dialog.answer();
     this.#revive();
     if (this.isTrusted) this.#browser.permissions.letReachLocalServers(url);
     const done = this.navigation.load(url, options);
@@ -389,7 +330,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   reload(): void {
-    this.#answerDialog();
+    this.dialog.answer();
     this.#revive();
     this.navigation.expect();
     this.whenTarget(() => this.#browser.host.order({ order: 'call', view: this.id, method: 'reload', args: [] }));
@@ -397,15 +338,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   stop(): void {
     this.run((session) => session.post('Page.stopLoading'));
-  }
-
-  #goTo(offset: number): void {
-    const { entries, currentIndex } = this.navigation.history;
-    const entry = entries[currentIndex + offset];
-    if (!entry) return;
-    this.#answerDialog();
-    this.navigation.expect();
-    this.run((session) => session.post('Page.navigateToHistoryEntry', { entryId: entry.id }));
   }
 
   canGoBack(): boolean {
@@ -417,11 +349,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   goBack(): void {
-    this.#goTo(-1);
+    this.navigationHistory.goBack();
   }
 
   goForward(): void {
-    this.#goTo(1);
+    this.navigationHistory.goForward();
   }
 
   /** Calls back once, when a document has painted for the first time. */
@@ -474,21 +406,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   send(channel: string, ...args: unknown[]): void {
     if (this.#destroyed) throw new Error('The page is destroyed');
     this.#bridge?.send(channel, args);
-  }
-
-  /** An open dialog stops the page, so one that the shell's debugger does not answer is answered here. */
-  get hasDialog(): boolean {
-    return this.#dialog !== null;
-  }
-
-  answerDialog(): void {
-    this.#answerDialog();
-  }
-
-  #answerDialog(): void {
-    if (!this.#dialog) return;
-    const accept = this.#dialog === 'alert';
-    this.run((session) => session.post('Page.handleJavaScriptDialog', { accept }));
   }
 
   getUserAgent(): string {
@@ -558,54 +475,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       return this.#browser.options.image(new Uint8Array());
     }
     const clip = area ? { ...area, scale: 1 } : undefined;
-    const { data } = await this.whilePainted(() =>
+    const { data } = await this.painting.during(() =>
       this.ask((session) =>
         session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true, ...(clip ? { clip } : {}) }),
       ),
     );
     return this.#browser.options.image(Buffer.from(data, 'base64'));
-  }
-
-  /** A hidden page paints nothing, so it lies under the window's own page for as long as a picture takes. */
-  async whilePainted<T>(use: () => Promise<T>): Promise<T> {
-    this.#paint();
-    const next = () => this.run((session) => session.post('Page.captureScreenshot', { format: 'jpeg', quality: 1 }));
-    // Out of a minimised window a picture comes only with the request for the next one.
-    const timer = this.#browser.window.isMinimized ? setInterval(next, NEXT_PICTURE) : undefined;
-    try {
-      return await use();
-    } finally {
-      clearInterval(timer);
-      this.#unpaint();
-    }
-  }
-
-  #paint(): void {
-    this.surface.captures += 1;
-    this.restyle();
-    this.#browser.host.seeThrough(1);
-  }
-
-  #unpaint(): void {
-    this.surface.captures -= 1;
-    this.restyle();
-    this.#browser.host.seeThrough(-1);
-  }
-
-  /** A hidden page hears of the pointer only as it paints, and until then its frames of other sites can't be hit. */
-  async paintForPointer(): Promise<void> {
-    if (this.surface.shown && !this.#painting) return;
-    clearTimeout(this.#painting?.timer);
-    if (!this.#painting) this.#paint();
-    const drawn = this.#painting?.drawn ?? this.#browser.host.ask('drawn').catch(() => {});
-    const timer = setTimeout(() => {
-      this.#painting = undefined;
-      this.#unpaint();
-    }, PAINTING_MS);
-    timer.unref();
-    this.#painting = { timer, drawn };
-    // A window that does not paint is not waited for.
-    await Promise.race([drawn, new Promise((resolve) => setTimeout(resolve, DRAWN_LIMIT_MS))]);
   }
 
   /** While its client holds a mouse button, the person's pointer does not reach the page. */
@@ -616,47 +491,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   focus(): void {
-    this.takeKeyboard();
+    this.inputFocus.takeKeyboard();
     this.#browser.focusMoved(this);
-  }
-
-  get hasForeignFrames(): boolean {
-    return this.#frames.hasForeign;
-  }
-
-  /** From now on the page sees itself focused, as long as its client stays. */
-  actFocused(): Promise<unknown> {
-    if (!this.#actsFocused) {
-      this.#actsFocused = this.seeFocused(true);
-      this.#entrance.open().catch(() => {});
-    }
-    return this.#actsFocused;
-  }
-
-  seeFocused(on: boolean): Promise<unknown> {
-    if (!on && this.#actsFocused) return Promise.resolve();
-    this.#frames.seeFocused(on);
-    return this.ask((session) => session.send('Emulation.setFocusEmulationEnabled', { enabled: on })).catch(() => {});
-  }
-
-  /** Chromium gives the keyboard to a page as it hands it a press; without a button the page itself sees nothing. */
-  takeKeyboard(): Promise<unknown> {
-    const press = { type: 'mousePressed' as const, x: 0, y: 0, button: 'none' as const };
-    return this.ask((session) => {
-      const taken = session.send('Input.dispatchMouseEvent', press);
-      // Else Chromium takes the person's next drag for one by protocol, and it never ends.
-      session.post('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' });
-      return taken;
-    }).catch(() => {});
-  }
-
-  hasOpenList(): Promise<unknown> {
-    return this.ask((session) => evaluate(session, 'document.activeElement?.matches("select:open") ?? false'));
-  }
-
-  /** After the keyboard was elsewhere Chromium goes on sending composed text there, until the field says something new. */
-  wakeInputMethod(): void {
-    this.run((session) => session.post('Runtime.evaluate', { expression: callText(announceField) }));
   }
 
   isFocused(): boolean {

@@ -1,0 +1,63 @@
+import type { Browser } from '../browser.js';
+import type { ProtocolSession } from '../protocol/connection.js';
+import type { Page } from './page.js';
+
+/** After the last command that moves the pointer. */
+const PAINTING_MS = 1000;
+const DRAWN_LIMIT_MS = 200;
+/** In milliseconds. */
+const NEXT_PICTURE = 60;
+
+/** Has a hidden page painted for as long as somebody needs it. */
+export class Painting {
+  readonly #page: Page;
+  readonly #browser: Browser;
+  #forPointer: { timer: NodeJS.Timeout; drawn: Promise<unknown> } | undefined;
+
+  constructor(page: Page, browser: Browser) {
+    this.#page = page;
+    this.#browser = browser;
+  }
+
+  /** A hidden page paints nothing, so it lies under the window's own page for as long as a picture takes. */
+  async during<T>(use: () => Promise<T>): Promise<T> {
+    this.#begin();
+    const next = (session: ProtocolSession) => session.post('Page.captureScreenshot', { format: 'jpeg', quality: 1 });
+    // Out of a minimised window a picture comes only with the request for the next one.
+    const timer = this.#browser.window.isMinimized ? setInterval(() => this.#page.run(next), NEXT_PICTURE) : undefined;
+    try {
+      return await use();
+    } finally {
+      clearInterval(timer);
+      this.#end();
+    }
+  }
+
+  /** A hidden page hears of the pointer only as it paints, and until then its frames of other sites can't be hit. */
+  async forPointer(): Promise<void> {
+    if (this.#page.surface.shown && !this.#forPointer) return;
+    clearTimeout(this.#forPointer?.timer);
+    if (!this.#forPointer) this.#begin();
+    const drawn = this.#forPointer?.drawn ?? this.#browser.host.ask('drawn').catch(() => {});
+    const timer = setTimeout(() => {
+      this.#forPointer = undefined;
+      this.#end();
+    }, PAINTING_MS);
+    timer.unref();
+    this.#forPointer = { timer, drawn };
+    // A window that does not paint is not waited for.
+    await Promise.race([drawn, new Promise((resolve) => setTimeout(resolve, DRAWN_LIMIT_MS))]);
+  }
+
+  #begin(): void {
+    this.#page.surface.captures += 1;
+    this.#page.restyle();
+    this.#browser.host.seeThrough(1);
+  }
+
+  #end(): void {
+    this.#page.surface.captures -= 1;
+    this.#page.restyle();
+    this.#browser.host.seeThrough(-1);
+  }
+}

@@ -1,0 +1,56 @@
+import type { Browser } from '../browser.js';
+import { askAboutKey } from '../input/held-keys.js';
+import { toOuter } from '../protocol/addresses.js';
+import type { ProtocolSession } from '../protocol/connection.js';
+import { createEvent } from '../protocol/emitter.js';
+import type { Page } from './page.js';
+import type { WorldReport } from './world.page.js';
+
+export interface ReportSource {
+  session: ProtocolSession;
+  contextId: number;
+  /** It comes from the page's own document or a frame of the same site. */
+  isRoot: boolean;
+}
+
+/** Passes on what the engine's scripts tell from inside a page. */
+export function hearWorld(page: Page, browser: Browser, report: WorldReport, source: ReportSource): void {
+  const { session, contextId, isRoot } = source;
+  if (report.report === 'title') page.navigation.titleChanged(report.title);
+  else if (report.report === 'icons') page.navigation.iconsChanged(report.urls.map(toOuter));
+  else if (report.report === 'menu') {
+    askForMenu(page, browser, report).catch(() => {
+      // The window has gone, and nobody waits for its menu.
+    });
+  } else if (report.report === 'focus') {
+    page.input.focusedFrame = isRoot ? null : session;
+    if (!page.inputFocus.isActed) browser.focusMoved(page);
+  } else if (report.report === 'press') {
+    if (!page.input.takePress()) {
+      browser.focusMoved(page);
+      browser.keyboard.held(true);
+    }
+  } else if (report.report === 'release') {
+    if (browser.focused === page) browser.keyboard.held(false);
+  } else if (report.report === 'typing') {
+    if (browser.focused === page) browser.keyboard.heard(report);
+  } else {
+    askAboutKey(page, report, session, contextId, page.input.wayFor(session, isRoot));
+  }
+}
+
+/** The frame in question knows its place on the screen, but not in the page. */
+async function askForMenu(
+  page: Page,
+  browser: Browser,
+  { facts, place }: Extract<WorldReport, { report: 'menu' }>,
+): Promise<void> {
+  const { width, height } = (await browser.host.ask('size')) as { width: number; height: number };
+  const border = (place.width - width) / 2;
+  const pointer = { x: place.x - border, y: place.y - (place.height - height - border) };
+  browser.pointer = pointer;
+  const origin = page.surface.fills ? { x: 0, y: 0 } : page.surface.bounds;
+  const x = Math.round((pointer.x - origin.x) / page.getZoomFactor());
+  const y = Math.round((pointer.y - origin.y) / page.getZoomFactor());
+  if (!page.isDestroyed()) page.emit('context-menu', createEvent(), { ...facts, x, y });
+}
