@@ -14,6 +14,7 @@ const MAY_IMPORT = {
   shell: ['engine', 'bridge', 'support'],
   support: ['engine', 'bridge'],
   engine: [],
+  base: [],
 };
 /** Other rooms see only these files; `src/main.ts` alone may also pick an engine. */
 const DOORS = { engine: ['contract.ts'] };
@@ -51,6 +52,7 @@ export function checkRooms() {
         continue;
       }
       const inner = relative(join(source, other), target).split(sep).join('/');
+      if (other === 'base') continue; // Every room may use its files.
       if (!MAY_IMPORT[room].includes(other)) problems.push(`${name}: ${room} may not import ${other}`);
       else if (!(DOORS[other] ?? ['index.ts']).includes(inner))
         problems.push(`${name}: ${inner} is an inner file of ${other}`);

@@ -1,14 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ProtocolSession } from './connection.js';
 
-/**
- * The text that calls a function in a page. The function must use nothing from outside its own body; its arguments
- * travel as JSON, where `undefined` arrives as a missing argument.
- */
-export function callText<Args extends unknown[]>(script: (...args: Args) => unknown, ...args: Args): string {
-  const list = args.map((arg) => (arg === undefined ? 'undefined' : JSON.stringify(arg))).join(', ');
-  return `(${script.toString()})(${list})`;
-}
+export { callText } from '../../../base/page-script.js';
 
 /** The awaited JSON value of an expression; rejects with what it throws. */
 export async function evaluate(
