@@ -1,9 +1,8 @@
 import { registerHandlers } from './bridge/index.js';
-import { createRuntimeStub, startBrowserRuntimeServer } from './browser-runtime/index.js';
 import type { BrowserWindow, Engine } from './engine/contract.js';
 import { messagesNotBuiltYet, requestsNotBuiltYet } from './not-built-yet.js';
 import {
-  type BrowserHost,
+  browserProtectedFileRoots,
   configureSpellChecker,
   declareMediaProtocol,
   type EarlyShell,
@@ -12,6 +11,7 @@ import {
   type MainWindow,
   registerMediaProtocol,
   type Shell,
+  sensitiveFileBlockReason,
   setUpDesktopServices,
   setUpFileServices,
   setUpMainWindow,
@@ -21,10 +21,12 @@ import {
   windowHandlers,
   windowMessageHandlers,
 } from './shell/index.js';
+import { type BrowserServices, setUpBrowser } from './workbench/host/index.js';
 
 export interface Composed {
   getMainWindow(): BrowserWindow | null;
   backend: Shell['backend'];
+  browser: BrowserServices;
 }
 
 /** Builds the shell's parts and joins them. */
@@ -33,22 +35,34 @@ export function compose(engine: Engine, earlyShell: EarlyShell): Composed {
   let files: ReturnType<typeof setUpFileServices>;
   let mainWindow: MainWindow | null = null;
   const getMainWindow = (): BrowserWindow | null => mainWindow?.current ?? null;
-  const runtime = keepRuntimeServer();
+  let browser: BrowserServices;
 
   const { backend } = startShell(engine, earlyShell, {
     getMainWindow,
     getWindowState: () => mainWindow!.state,
-    ensureBrowserRuntimeServer: runtime.ensure,
+    ensureBrowserRuntimeServer: () => browser.ensureBrowserRuntimeServer(),
     scheduleSupportDiagnosticReconcile: () => {},
     load: {
       schemes: () => declareMediaProtocol(engine.protocol),
       workbench: (shell) => {
-        runtime.log = shell.log.rememberLog;
+        browser = setUpBrowser({
+          engine,
+          getMainWindow,
+          send: shell.send,
+          log: shell.log.rememberLog,
+          isAppQuitting: () => shell.quit.isAppQuitting,
+          protectedFiles: { protectedFileRoots: browserProtectedFileRoots(shell.home), sensitiveFileBlockReason },
+        });
         desktop = setUpDesktopServices(shell);
         files = setUpFileServices(shell, getMainWindow);
         const { openExternalUrl } = desktop;
         const { copyImageFromUrl, saveImageFromUrl } = files;
-        mainWindow = setUpMainWindow(shell, { host: noBrowser, openExternalUrl, copyImageFromUrl, saveImageFromUrl });
+        mainWindow = setUpMainWindow(shell, {
+          host: browser.windowHooks,
+          openExternalUrl,
+          copyImageFromUrl,
+          saveImageFromUrl,
+        });
       },
       channels: (shell) => {
         const { rememberLog: log } = shell.log;
@@ -59,6 +73,7 @@ export function compose(engine: Engine, earlyShell: EarlyShell): Composed {
             ...windowHandlers(engine, mainWindow!),
             ...desktop.handlers,
             ...files.handlers,
+            ...browser.handlers,
             ...requestsNotBuiltYet,
           },
           {
@@ -74,50 +89,16 @@ export function compose(engine: Engine, earlyShell: EarlyShell): Composed {
       'microphone permissions': () => installMediaPermissions(engine.session),
       'media scheme': () => registerMediaProtocol(engine.protocol),
       'spell checker': ({ log }) => configureSpellChecker(engine, log.rememberLog),
-      'draft partitions': () => {},
+      'draft partitions': () => browser.reapOrphanDraftPartitions(),
       'main window': () => mainWindow!.createWindow(),
-      'memory governor': () => {},
+      'memory governor': () => browser.governor.start(),
     },
     teardown: {
       terminals: () => desktop.endTerminals(),
-      'memory governor': () => {},
+      'memory governor': () => browser.governor.stop(),
       'preview watchers': () => files.closePreviewWatchers(),
-      'browser runtime': runtime.close,
+      'browser runtime': () => browser.closeBrowserRuntime(),
     },
   });
-  return { getMainWindow, backend };
-}
-
-/** There are no browser views yet that the main window would have to hide or release. */
-const noBrowser: BrowserHost = {
-  hideAllBrowserViews: () => true,
-  hideBrowserScrim: () => true,
-  syncAllSessionBackgroundThrottling: () => {},
-  hasOperatingBrowserSessions: () => false,
-  releaseBrowserViewsForClosedWindow: () => {},
-  releaseHost: () => {},
-};
-
-/** Every backend of this process gets the same endpoint; a failed start stays failed until the quit. */
-function keepRuntimeServer() {
-  let server: ReturnType<typeof startBrowserRuntimeServer> | null = null;
-  const keeper = {
-    log: (_text: string) => {},
-    ensure: () => {
-      server ??= startBrowserRuntimeServer({ runtime: createRuntimeStub(), log: (text) => keeper.log(text) }).then(
-        (started) => {
-          keeper.log(`[browser] runtime rpc listening at ${started.url}`);
-          return started;
-        },
-      );
-      return server;
-    },
-    close: () => {
-      server
-        ?.then(({ close }) => close())
-        .catch((error: Error) => keeper.log(`[browser] runtime rpc close failed: ${error.message}`));
-      server = null;
-    },
-  };
-  return keeper;
+  return { getMainWindow, backend, browser: browser! };
 }

@@ -16,7 +16,7 @@ export interface MainOptions {
 }
 
 /** Everything but the little that Chromium's start needs is loaded while that goes on. */
-export async function main({ isTest = false }: MainOptions = {}): Promise<Engine> {
+export async function main({ isTest = false }: MainOptions = {}): Promise<{ engine: Engine; composed: Composed }> {
   const headless = !hasDisplay();
   const earlyEngine = startEarlyEngine({
     appPath: here,
@@ -36,7 +36,7 @@ export async function main({ isTest = false }: MainOptions = {}): Promise<Engine
   const composed = compose(engine, earlyShell);
   getMainWindow = composed.getMainWindow;
   if (headless && !isTest) engine.app.once('ready', () => tellState(composed));
-  return engine;
+  return { engine, composed };
 }
 
 /** Without a display nobody sees the window, which would show this. */

@@ -21,28 +21,9 @@ export const requestsNotBuiltYet = {
     'quor:support-attachments:enqueue',
     'quor:support-attachments:discard-message',
   ]),
-  ...unavailable('The browser is not available in this build.', [
-    'quor:browser:create',
-    'quor:browser:setBounds',
-    'quor:browser:setVisible',
-    'quor:browser:present',
-    'quor:browser:detachSurface',
-    'quor:browser:hideAll',
+  ...unavailable('This part of the browser is not available in this build.', [
     'quor:browser:overviewTiles',
-    'quor:browser:getUrl',
-    'quor:browser:navigate',
-    'quor:browser:nav',
-    'quor:browser:navState',
-    'quor:browser:presentationState',
     'quor:browser:controlState',
-    'quor:browser:listTabs',
-    'quor:browser:restoreTabs',
-    'quor:browser:newTab',
-    'quor:browser:switchTab',
-    'quor:browser:reorderTab',
-    'quor:browser:closeTab',
-    'quor:browser:destroy',
-    'quor:browser:hibernate',
     'quor:browser:captureThumbnail',
     'quor:browser:captureOverviewThumbnail',
     'quor:browser:scrim:show',
@@ -52,7 +33,7 @@ export const requestsNotBuiltYet = {
 
 const ignore = () => {};
 
-/** Nothing sends these before there are browser views. */
+/** Nothing sends these before there are overlays. */
 export const messagesNotBuiltYet = {
   'quor:scrim:dismiss': ignore,
   'quor:overview:tileClick': ignore,

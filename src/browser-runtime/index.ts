@@ -5,7 +5,6 @@ export * from './policies/request-guard.js';
 export * from './rpc-server.js';
 export { ElectronBrowserRuntime } from './runtime-host.js';
 export type * from './runtime-options.js';
-export * from './runtime-stub.js';
 export type * from './session/session-state.js';
 export type * from './visual/control-state.js';
 export type * from './workbench-entry.js';

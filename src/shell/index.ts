@@ -3,6 +3,7 @@ export { setUpFileServices } from './file-services.js';
 export { declareMediaProtocol, registerMediaProtocol } from './files/media-protocol.js';
 export { sensitiveFileBlockReason } from './files/path-guard.js';
 export { shellHandlers, shellMessageHandlers } from './handlers.js';
+export { browserProtectedFileRoots } from './quor-home.js';
 export { type EarlyShell, startEarlyShell } from './start/early-shell.js';
 export {
   LOAD_STEPS,

@@ -51,7 +51,7 @@ export function quorPaths(home: string) {
 }
 
 /** Folders that no web page may read files from. */
-export function browserProtectedFileRoots(home: string, nativeRoot: string): string[] {
+export function browserProtectedFileRoots(home: string, nativeRoot: string = nativeQuorRoot()): string[] {
   return [...new Set([resolve(home), resolve(nativeRoot)])];
 }
 

@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import { test } from 'node:test';
 import { createBrowserRuntimeRpcServer, startBrowserRuntimeServer } from '../../src/browser-runtime/rpc-server.js';
-import { createRuntimeStub } from '../../src/browser-runtime/runtime-stub.js';
 import { ManualHost, startRpc } from './rpc-fixture.js';
+import { createRuntimeStub } from './runtime-stub.js';
 
 const NOT_FOUND = { ok: false, error: 'not found' };
 const UNAUTHORIZED = { ok: false, error: 'unauthorized' };

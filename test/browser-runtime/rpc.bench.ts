@@ -6,7 +6,7 @@ import { setImmediate } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { createBrowserRuntimeRpcServer } from '../../src/browser-runtime/rpc-server.js';
-import { createRuntimeStub } from '../../src/browser-runtime/runtime-stub.js';
+import { createRuntimeStub } from './runtime-stub.js';
 
 const TOKEN = 'bench';
 const ROUNDS = 5;

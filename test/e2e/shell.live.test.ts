@@ -10,7 +10,7 @@ test('the shell starts, serves its page and its backend, and leaves nothing behi
     `quorDesktop.api({ path: '/api/echo', method: 'POST', body: { hello: 1 } })`,
   );
   assert.match(JSON.stringify(echoed), /hello/);
-  assert.deepEqual(await shell.rpc('echo', 'session', { a: 1 }), { status: 200, body: { ok: true, result: { a: 1 } } });
+  assert.deepEqual(await shell.rpc('health', 'session'), { status: 200, body: { ok: true, result: { ok: true } } });
   const environment = await shell.backend.env();
   if (process.env.QUOR_PICTURE) await shell.picture(process.env.QUOR_PICTURE);
   assert.equal(await shell.stop(), 0);

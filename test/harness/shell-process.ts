@@ -3,7 +3,8 @@ import type { BrowserWindow, DialogRequest } from '../../src/engine/contract.js'
 import { main } from '../../src/main.js';
 
 /** The shell's own process in tests: the real start, and a way for the test to look and act inside. */
-const engine = await main({ isTest: true });
+const { engine, composed } = await main({ isTest: true });
+const { browserViews } = composed.browser.host;
 const platform = engine.test!;
 const dialogAnswers: { filePaths?: string[]; response?: number }[] = [];
 const dialogs: DialogRequest[] = [];
@@ -30,11 +31,13 @@ export const members = {
       bounds: window?.getBounds() ?? null,
     };
   },
+  /** The live tab pages, those that are not shown included. */
   views: () =>
-    mainWindow().contentView.children.map((view) => ({
+    Array.from(browserViews, ([tabId, view]) => ({
+      tabId,
       url: view.webContents?.getURL() ?? '',
       bounds: view.getBounds(),
-      visible: view.getVisible?.() ?? true,
+      visible: mainWindow().contentView.children.includes(view) && (view.getVisible?.() ?? true),
     })),
   clickAt: (x: number, y: number, options?: { button?: 'left' | 'right'; clickCount?: number }) =>
     platform.clickAt(mainWindow(), x, y, options),

@@ -1,9 +1,9 @@
-import type { RpcRuntime } from './action-ledger.js';
-import { firstText, type RpcRequest, sessionKey } from './rpc-request.js';
-import { BrowserRuntimeError } from './runtime-error.js';
+import type { RpcRuntime } from '../../src/browser-runtime/action-ledger.js';
+import { firstText, type RpcRequest, sessionKey } from '../../src/browser-runtime/rpc-request.js';
+import { BrowserRuntimeError } from '../../src/browser-runtime/runtime-error.js';
 
 /**
- * Stands in for the browser runtime until there is one, so that the RPC server can run: it has no pages. `health`
+ * Stands in for the browser runtime behind the RPC server: it has no pages. `health`
  * answers, `echo` gives back its parameters, and `hold` runs until `endControl` comes for its session.
  */
 export function createRuntimeStub(): RpcRuntime {

@@ -1,0 +1,109 @@
+import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
+import { asText, type PersistedTabsState, type SurfaceRect } from '../model/index.js';
+import { reconciledSnapshot } from './presentation.js';
+import {
+  canHide,
+  detachBrowserSurface,
+  hideAllBrowserViews,
+  presentBrowserSurface,
+  setBrowserViewBounds,
+  setBrowserViewVisible,
+} from './primary-surface.js';
+import { browserViewNav, getBrowserViewNavState, getBrowserViewUrl, navigateBrowserView } from './user-navigation.js';
+import type { BrowserWorkbench } from './workbench.js';
+
+type BrowserChannel = Extract<keyof RequestHandlers, `quor:browser:${string}`>;
+
+/** What the UI page may ask of the browser. A refusal that is to be expected is an answer, never a failed call. */
+export function browserHandlers(host: BrowserWorkbench) {
+  const { browserTabManager: tabs } = host;
+  return {
+    'quor:browser:create': async (request: unknown) => {
+      const { id, url } = fieldsOf(request);
+      const browserWorkbenchId = await tabs.createBrowserView(asText(id), asText(url));
+      return { ok: browserWorkbenchId !== null, browserWorkbenchId };
+    },
+    'quor:browser:listTabs': (request: unknown) => ({
+      ok: true as const,
+      ...host.browserSessionProjector.tabsState(idOf(request)),
+    }),
+    'quor:browser:restoreTabs': async (request: unknown) => {
+      const { id, state } = fieldsOf(request);
+      return { ok: await tabs.restoreTabs(asText(id), fieldsOf(state) as PersistedTabsState) };
+    },
+    'quor:browser:newTab': async (request: unknown) => {
+      const { id, url } = fieldsOf(request);
+      const tabId = await tabs.addTab(asText(id), asText(url) || 'about:blank', 'user');
+      return tabId === null ? { ok: false, tabId, reason: 'view-limit' } : { ok: true, tabId };
+    },
+    'quor:browser:switchTab': (request: unknown) => {
+      const { id, tabId } = fieldsOf(request);
+      return { ok: tabs.setActiveTab(asText(id), asText(tabId), 'user') };
+    },
+    'quor:browser:reorderTab': (request: unknown) => {
+      const { id, tabId, toIndex } = fieldsOf(request);
+      return { ok: tabs.reorderTab(asText(id), asText(tabId), toIndex as number) };
+    },
+    'quor:browser:closeTab': async (request: unknown) => {
+      const { id, tabId } = fieldsOf(request);
+      return handleBrowserCloseTab(host, asText(id), asText(tabId));
+    },
+    'quor:browser:destroy': async (request: unknown) => {
+      const { id, reapPartition } = fieldsOf(request);
+      return { ok: await host.destroyBrowserView(asText(id), reapPartition === true) };
+    },
+    'quor:browser:hibernate': (request: unknown) => tabs.hibernateBrowserSession(idOf(request)),
+
+    'quor:browser:setBounds': (request: unknown) => {
+      const { id, rect } = fieldsOf(request);
+      return { ok: setBrowserViewBounds(host, asText(id), rectOf(rect)) };
+    },
+    'quor:browser:setVisible': (request: unknown) => {
+      const { id, visible, reason: given } = fieldsOf(request);
+      const sessionId = asText(id);
+      const reason = asText(given) || 'layout';
+      if (visible === false && !canHide(host, sessionId, reason)) return { ok: false, blocked: 'operating' as const };
+      return { ok: setBrowserViewVisible(host, sessionId, Boolean(visible), reason) };
+    },
+    'quor:browser:present': (request: unknown) => {
+      const { id, rect, ownerId } = fieldsOf(request);
+      return presentBrowserSurface(host, asText(id), rectOf(rect), ownerId);
+    },
+    'quor:browser:detachSurface': (request: unknown) => {
+      const { id, reason, ownerId } = fieldsOf(request);
+      return detachBrowserSurface(host, asText(id), asText(reason) || 'layout', ownerId);
+    },
+    'quor:browser:hideAll': (request: unknown) =>
+      hideAllBrowserViews(host, asText(fieldsOf(request).reason) || 'layout')
+        ? { ok: true }
+        : { ok: false, blocked: 'operating' as const },
+    'quor:browser:presentationState': (request: unknown) => reconciledSnapshot(host, idOf(request)),
+
+    'quor:browser:getUrl': (request: unknown) => ({ ok: true as const, url: getBrowserViewUrl(host, idOf(request)) }),
+    'quor:browser:navigate': (request: unknown) => {
+      const { id, url, clientRequestId, expectedTabId } = fieldsOf(request);
+      return navigateBrowserView(host, asText(id), asText(url), { clientRequestId, expectedTabId });
+    },
+    'quor:browser:nav': (request: unknown) => browserViewNav(host, idOf(request), asText(fieldsOf(request).op)),
+    'quor:browser:navState': (request: unknown) => getBrowserViewNavState(host, idOf(request)),
+  } satisfies Partial<Pick<RequestHandlers, BrowserChannel>>;
+}
+
+/** Closing the page that the agent works in would lose its work, so the user is refused. */
+async function handleBrowserCloseTab(host: BrowserWorkbench, sessionId: string, tabId: string) {
+  const operating = host.isSessionOperating(sessionId);
+  host._browserLog(`[tabdiag] closeTab IPC id=${sessionId} tabId=${tabId} operating=${operating}`);
+  if (operating) return { ok: false, blocked: 'operating' as const };
+  const ok = await host.removeTab(sessionId, tabId);
+  host._browserLog(`[tabdiag] closeTab IPC done tabId=${tabId} removeTab.ok=${ok}`);
+  return { ok };
+}
+
+function idOf(request: unknown): string {
+  return asText(fieldsOf(request).id);
+}
+
+/** The fields are read as numbers at every use. */
+function rectOf(value: unknown): SurfaceRect | null {
+  return typeof value === 'object' ? (value as SurfaceRect | null) : null;
+}

@@ -1,0 +1,69 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { BrowserWindow } from '../../../src/engine/contract.js';
+import { setUpBrowser } from '../../../src/workbench/host/index.js';
+import { startEngine } from '../../harness/engine.js';
+
+type Handlers = ReturnType<typeof setUpBrowser>['handlers'];
+
+export const PANE = { x: 100, y: 50, width: 640, height: 400 };
+
+/** The browser workbench over a real engine in the test's own process, with a window whose page only keeps quiet. */
+export async function startBrowser() {
+  const engine = await startEngine();
+  const state = { isAppQuitting: false, window: null as BrowserWindow | null };
+  const openWindow = async () => {
+    state.window = new engine.BrowserWindow({ width: 1000, height: 700, webPreferences: { partition: 'ui' } });
+    await state.window.loadURL('data:text/html,<title>UI</title>');
+    return state.window;
+  };
+  const window = await openWindow();
+  const log: string[] = [];
+  /** What the UI page was told, as it was at that moment. */
+  const events: { type: string; payload: Record<string, unknown> }[] = [];
+  const browser = setUpBrowser({
+    engine,
+    getMainWindow: () => state.window,
+    send: (channel, ...payload) => {
+      if (channel === 'quor:browser:event') events.push(structuredClone(payload[0]) as (typeof events)[number]);
+    },
+    log: (text) => log.push(text),
+    isAppQuitting: () => state.isAppQuitting,
+    protectedFiles: { protectedFileRoots: [engine.userData], sensitiveFileBlockReason: () => null },
+  });
+  return {
+    engine,
+    window,
+    openWindow,
+    state,
+    log,
+    events,
+    browser,
+    host: browser.host,
+    /** One request of the UI page. */
+    ask: <Channel extends keyof Handlers>(channel: Channel, request: object = {}) =>
+      browser.handlers[channel](request) as ReturnType<Handlers[Channel]>,
+    lastEvent: (type: string) => events.findLast((event) => event.type === type)?.payload,
+    /** The tabs whose pages the window shows. */
+    shown: () =>
+      [...browser.host.browserViews]
+        .filter(([, view]) => state.window?.contentView.children.includes(view) && view.getVisible?.())
+        .map(([tabId]) => tabId),
+    stop: async () => {
+      state.isAppQuitting = true;
+      browser.governor.stop();
+      browser.closeBrowserRuntime();
+      await engine.stop();
+    },
+  };
+}
+
+export type RunningBrowser = Awaited<ReturnType<typeof startBrowser>>;
+
+/** Names what a test waits for, so that one that waits in vain says so. */
+export async function until(what: string, isTrue: () => unknown): Promise<void> {
+  const end = Date.now() + 15_000;
+  while (!(await isTrue())) {
+    if (Date.now() > end) throw new Error(`This never came true: ${what}`);
+    await sleep(10);
+  }
+}
