@@ -45,6 +45,43 @@ export const MUTATING_ACTIONS: ReadonlySet<string> = new Set([
   'closeTab',
 ]);
 
+/** Everything that the agent can ask for. Members of the host that don't stand here are out of its reach. */
+export const RPC_ACTIONS: ReadonlySet<string> = new Set([
+  ...MUTATING_ACTIONS,
+  'health',
+  'events',
+  'liveState',
+  'endControl',
+  'listTabs',
+  'beginControl',
+  'controlState',
+  'targetInfo',
+  'captchaState',
+  'waitForCaptcha',
+  'wait',
+  'observe',
+  'pageContent',
+  'searchPage',
+  'findElements',
+  'settle',
+  'networkConfig',
+  'har',
+  'storageState',
+  'screenshot',
+]);
+
+/** Actions on a session; all others are for its active tab. */
+export const SESSION_ACTIONS: ReadonlySet<string> = new Set([
+  'health',
+  'events',
+  'liveState',
+  'endControl',
+  'listTabs',
+  'newTab',
+  'switchTab',
+  'closeTab',
+]);
+
 /** What is answered while another action of the session runs. `endControl` is there to interrupt that action. */
 export const SERIAL_BYPASS_ACTIONS: ReadonlySet<string> = new Set([
   'actionStatus',

@@ -1,11 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { type ActionActivityOperations, actionActivityOperations } from './actions/action-activity.js';
 import { type DispatchOperations, dispatchOperations } from './actions/dispatch.js';
+import { type HostActionOperations, hostActionOperations } from './actions/host-actions.js';
+import { type TargetActionOperations, targetActionOperations } from './actions/target-actions.js';
 import { BrowserRuntimeEventBus } from './events/event-bus.js';
 import { EVENT_TYPES } from './events/event-types.js';
 import { installOperations } from './install-operations.js';
 import { emptyUrlPolicy, type UrlPolicy } from './policies/url-policy.js';
 import { urlPolicyOperations } from './policies/url-policy-operations.js';
+import { sessionKey } from './rpc-request.js';
 import type { BrowserRuntimeOptions } from './runtime-options.js';
 import { DEFAULT_TUNING, type RuntimeTuning } from './runtime-tuning.js';
 import { installSessionOperations, type SessionOperations } from './session/session-operations.js';
@@ -14,6 +17,9 @@ import type { ControlState } from './visual/control-state.js';
 import { installVisualOperations, type VisualOperations } from './visual/visual-operations.js';
 import type { WorkbenchEntry } from './workbench-entry.js';
 import { type WorkbenchRegistryOperations, workbenchRegistryOperations } from './workbench-registry.js';
+
+/** What the page's takeover watch calls when the user presses the pointer. */
+export const TAKEOVER_BINDING = '__quorUserIntervened';
 
 type UrlPolicyOperations = typeof urlPolicyOperations;
 
@@ -60,6 +66,8 @@ export class ElectronBrowserRuntime {
 
   /** Every action in flight, by tab id. */
   readonly _tabActivityCounts = new Map<string, number>();
+  /** Who waits for a session to have nothing in flight, by session id. */
+  readonly _idleWaiters = new Map<string, (() => void)[]>();
   /** What screenshots have shown, by the token that licenses one click on it. */
   readonly _visualEvidence = new Map<string, unknown>();
   _formSubmitMutationWatchSequence = 0;
@@ -83,6 +91,17 @@ export class ElectronBrowserRuntime {
     this.operatingVisuals = options.operatingVisuals ?? true;
     this.postClickSettle = options.postClickSettle ?? true;
     Object.assign(this, DEFAULT_TUNING);
+    this.eventBus.on(EVENT_TYPES.CDP_ATTACHED, ({ payload }) => this._renewAttachment(payload.id));
+    this.eventBus.on(EVENT_TYPES.CDP_MESSAGE, ({ payload }) => {
+      if (payload.method !== 'Runtime.bindingCalled' || payload.params.name !== TAKEOVER_BINDING) return;
+      const entry = this.workbenches.get(payload.id);
+      if (entry) entry.interventionPending = true;
+      this.eventBus.emit(EVENT_TYPES.USER_INTERVENED, { id: payload.id });
+    });
+    this.eventBus.on(EVENT_TYPES.TAB_OPEN_REQUESTED, ({ payload: { id, sessionId }, timestamp }) => {
+      const pendingTabOpen = { ...(id ? { sourceTabId: String(id) } : {}), requestedAt: timestamp };
+      this._updateBrowserContext(sessionKey(sessionId, id), { pendingTabOpen }, 'tab.open_requested');
+    });
   }
 
   /** Lets go of every tab, for good. */
@@ -91,11 +110,23 @@ export class ElectronBrowserRuntime {
   }
 }
 
+/** Members of families that are still to come. Each family takes its own out of here. */
+interface OperationsToCome {
+  navigate?(tabId: string, url: string, params?: object): Promise<Record<string, unknown>>;
+  observe?(tabId: string, params: object): Promise<Record<string, unknown>>;
+  /** Looks whether the test for a person is still there. */
+  _pollCaptchaState?(entry: WorkbenchEntry): Promise<unknown>;
+  _runTopLevelCdpNavigation?(entry: WorkbenchEntry, method: string, params?: object): Promise<unknown>;
+}
+
 export interface ElectronBrowserRuntime
   extends RuntimeTuning,
     WorkbenchRegistryOperations,
     ActionActivityOperations,
     DispatchOperations,
+    HostActionOperations,
+    TargetActionOperations,
+    OperationsToCome,
     UrlPolicyOperations,
     SessionOperations,
     VisualOperations {}
@@ -103,6 +134,8 @@ export interface ElectronBrowserRuntime
 installOperations(ElectronBrowserRuntime, workbenchRegistryOperations);
 installOperations(ElectronBrowserRuntime, actionActivityOperations);
 installOperations(ElectronBrowserRuntime, dispatchOperations);
+installOperations(ElectronBrowserRuntime, hostActionOperations);
+installOperations(ElectronBrowserRuntime, targetActionOperations);
 installOperations(ElectronBrowserRuntime, urlPolicyOperations);
 installSessionOperations(ElectronBrowserRuntime);
 installVisualOperations(ElectronBrowserRuntime);

@@ -97,3 +97,8 @@ export interface CaptchaState {
   matches?: unknown[];
   requiresUserInput?: boolean;
 }
+
+/** The record's page while it is there. */
+export function livePage(entry: Pick<WorkbenchEntry, 'webContents'> | null | undefined): WebContents | null {
+  return entry && !entry.webContents.isDestroyed() ? entry.webContents : null;
+}

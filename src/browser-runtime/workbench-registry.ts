@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import { DebuggerClient } from './cdp/debugger-client.js';
 import { enablePageDomains } from './cdp/domains.js';
 import { TargetManager } from './cdp/target-manager.js';
@@ -80,13 +81,63 @@ export const workbenchRegistryOperations = {
   /** Before each operation that talks to the page. */
   async _prepare(entry: WorkbenchEntry): Promise<void> {
     await entry.client.attach();
-    await enablePageDomains(entry.client);
+    // Actions on the page itself do without its other targets, and the next one tries again.
     await entry.targetManager.start();
     if (this.operatingVisuals) await this._armInterventionWatch(entry);
   },
 
-  _sessionIdForEntry(entry: Pick<WorkbenchEntry, 'id'> & { sessionId?: string }): string {
+  /**
+   * Before any other command of a new attachment, whoever caused it: the page's session starts with nothing switched on
+   * and has lost every script and binding. Its answers are not awaited, since a session takes its commands in order.
+   */
+  _renewAttachment(tabId: string): void {
+    const entry = this.workbenches.get(tabId);
+    if (!entry) return;
+    entry._interventionArmed = false;
+    entry._operatingFrameScript = null;
+    enablePageDomains(entry.client);
+  },
+
+  _sessionIdForEntry(entry: { id: string; sessionId?: string }): string {
     return sessionKey(entry.sessionId, entry.id);
+  },
+
+  /** The main frame of the tab's own page shows a new document. */
+  _commitDocumentState(entry: WorkbenchEntry, frame: Partial<Protocol.Page.Frame>): void {
+    entry.documentState = {
+      revision: entry.documentState.revision + 1,
+      frameId: frame.id ?? '',
+      loaderId: frame.loaderId ?? '',
+      url: frame.url ?? '',
+      committedAt: Date.now(),
+    };
+  },
+
+  _documentStateSnapshot(entry: { documentState?: DocumentState }): DocumentState {
+    return { ...NO_DOCUMENT, ...entry.documentState };
+  },
+
+  /** The key under which the page itself keeps an element. The agent may know the element by another index. */
+  _selectorLookupIndex(element: { index?: unknown; selectorIndex?: unknown }): unknown {
+    return typeof element.selectorIndex === 'number' ? element.selectorIndex : element.index;
+  },
+
+  /** Runs the callback on a page's object for a node, and lets go of the object afterwards. */
+  async _usingResolvedBackendNode<Result>(
+    entry: Pick<WorkbenchEntry, 'client'>,
+    backendNodeId: number,
+    sessionId: string | undefined,
+    callback: (objectId: string) => Promise<Result> | Result,
+  ): Promise<Result> {
+    const resolved = await entry.client.send('DOM.resolveNode', { backendNodeId }, sessionId);
+    const objectId = resolved?.object?.objectId;
+    if (!objectId) throw new Error(`failed to resolve backend node ${backendNodeId}`);
+    try {
+      return await callback(objectId);
+    } finally {
+      // The object is gone already when its page is.
+      await entry.client.send('Runtime.releaseObject', { objectId }, sessionId).catch(() => {});
+    }
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 

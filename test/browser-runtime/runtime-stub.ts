@@ -3,8 +3,8 @@ import { firstText, type RpcRequest, sessionKey } from '../../src/browser-runtim
 import { BrowserRuntimeError } from '../../src/browser-runtime/runtime-error.js';
 
 /**
- * Stands in for the browser runtime behind the RPC server: it has no pages. `health`
- * answers, `echo` gives back its parameters, and `hold` runs until `endControl` comes for its session.
+ * A browser runtime without pages: `health` answers, `echo` gives back its parameters, and `hold` runs until
+ * `endControl` comes for its session.
  */
 export function createRuntimeStub(): RpcRuntime {
   const held = new Map<string, () => void>();

@@ -116,6 +116,8 @@ export interface ObservedElement extends Partial<TargetFrameFacts> {
   backendNodeId?: number | null;
   nodeId?: number | null;
   documentUrl?: string;
+  /** Where a link leads. */
+  href?: string;
   paintOrder?: number | null;
   attributes: AttributeMap;
   capabilities: ElementCapabilities;

@@ -29,6 +29,13 @@ export interface BrowserContext {
   updatedAt: number;
 }
 
+/** The context as callers and events get it. */
+export interface BrowserContextSnapshot extends Omit<BrowserContext, 'observeRequirements'> {
+  tabs: string[];
+  activeTabId: string | null;
+  pendingObserveTabs: ObserveRequirement[];
+}
+
 export interface ObserveRequirement {
   tabId: string;
   reason: string;
@@ -45,6 +52,44 @@ export interface PendingTabOpen {
   sourceTabId?: string;
   /** Milliseconds since the epoch. */
   requestedAt: number;
+}
+
+/** One row of a session's tab list. */
+export interface TabSummary {
+  /** The row's position: the agent's short name for the tab. */
+  tabId: string;
+  /** The tab's id. */
+  targetId: string;
+  /** "t0", "t1" and so on; the tab keeps it while it lives. */
+  stableId: string;
+  url: string;
+  title: string;
+  /** The session's actions go to this tab. */
+  current: boolean;
+  loading: boolean;
+  crashed: boolean;
+}
+
+export interface TabList {
+  /** Position of the active tab. */
+  active: number;
+  tabs: TabSummary[];
+}
+
+/** What can be told of a session at any moment, without asking its pages. */
+export interface LiveState extends TabList {
+  sessionId: string;
+  activeTabId: string | null;
+  activeGeneration: number;
+  viewEpoch: number | null;
+  documentRevision: number | null;
+  pageGeneration: number | null;
+  selectorGeneration: number | null;
+  tabListGeneration: number;
+  pendingDialog: { type: string; message: string } | null;
+  recentDownload: { filename: string; path: string } | null;
+  /** Milliseconds since the epoch. */
+  lastUserInterventionTs: number | null;
 }
 
 /** The user has taken over; until the agent acknowledges it, the session's actions are held back. */

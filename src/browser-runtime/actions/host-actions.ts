@@ -1,0 +1,113 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { callText } from '../../base/page-script.js';
+import { firstText, sessionKey } from '../rpc-request.js';
+import { BrowserRuntimeError } from '../runtime-error.js';
+import type { ElectronBrowserRuntime } from '../runtime-host.js';
+import { projectEventsForAgent } from './agent-events.js';
+import { readPageState } from './page-state.page.js';
+
+type Params = Record<string, unknown>;
+
+const MAX_EVENTS = 100;
+const DEFAULT_EVENTS = 50;
+const MAX_WAIT_SECONDS = 300;
+
+const SETTLE_TIMEOUT_MS = 15_000;
+const NETWORK_IDLE_MS = 300;
+const SETTLE_POLL_MS = 50;
+
+/** They replace the tab's document, so they go through the shell like any other navigation of the agent. */
+const TOP_LEVEL_NAVIGATIONS = new Set(['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry']);
+/** Sent on a tab's session, they end every page of the shell. */
+const ENDING_COMMANDS = new Set(['Browser.close', 'Browser.crash', 'Browser.crashGpuProcess']);
+
+/** Actions that need none of the operation families. */
+export const hostActionOperations = {
+  health() {
+    return { ok: true };
+  },
+
+  /** The last events of the session. Those of others are none of the agent's business. */
+  events(sessionId: string, params: Params = {}) {
+    const limit = Math.min(this._coerceTimeout(params.limit, DEFAULT_EVENTS), MAX_EVENTS);
+    const session = sessionKey(sessionId);
+    const own = this.eventBus.history.filter(
+      ({ payload: { id, tabId, sessionId: owner } }) => sessionKey(id, tabId, owner) === session,
+    );
+    return { events: this._projectEventsForAgent(own.slice(-Math.ceil(limit))) };
+  },
+
+  _projectEventsForAgent: projectEventsForAgent,
+
+  /** Answers the page's open dialog. Does not prepare the tab: while the dialog is open, the page answers nothing. */
+  async dialog(tabId: string, params: Params = {}) {
+    const { pendingDialog, client } = this.getWorkbench(tabId);
+    if (!pendingDialog) return { handled: false, dialog: null };
+    const accept = params.accept !== false;
+    const promptText = firstText(params.promptText, params.prompt_text);
+    await client.send('Page.handleJavaScriptDialog', { accept, ...(promptText && { promptText }) });
+    const { type, message } = pendingDialog;
+    return { handled: true, accepted: accept, dialog: { type, message } };
+  },
+
+  async wait(tabId: string, params: Params = {}) {
+    const seconds = Math.min(this._coerceTimeout(params.seconds, 0), MAX_WAIT_SECONDS);
+    const assertAllowed = this._entryActionLease({ id: tabId }, params, 'wait');
+    assertAllowed();
+    await sleep(seconds * 1000);
+    assertAllowed();
+    return { waited: seconds };
+  },
+
+  /** Waits until the page has loaded and asks for nothing more. */
+  async settle(tabId: string, params: Params = {}) {
+    const entry = this.getWorkbench(tabId);
+    await this._prepare(entry);
+    const assertAllowed = this._entryActionLease(entry, params, 'settle');
+    assertAllowed();
+    const ends = Date.now() + this._coerceTimeout(params.timeoutMs, SETTLE_TIMEOUT_MS);
+    const idleMs = params.networkIdleMs === 0 ? 0 : this._coerceTimeout(params.networkIdleMs, NETWORK_IDLE_MS);
+    let idleSince: number | null = null;
+    while (true) {
+      const { result } = await entry.client.send('Runtime.evaluate', {
+        expression: callText(readPageState),
+        returnByValue: true,
+      });
+      const page: ReturnType<typeof readPageState> = result.value;
+      assertAllowed();
+      const now = Date.now();
+      const isIdle = page.readyState === 'complete' && entry.watchdog.pendingSettleCount() === 0;
+      idleSince = isIdle ? (idleSince ?? now) : null;
+      const settled = idleSince !== null && now - idleSince >= idleMs;
+      if (settled || now >= ends) return { settled, ...page };
+      await sleep(Math.min(SETTLE_POLL_MS, ends - now));
+    }
+  },
+
+  /** A protocol command as the agent gives it, as far as it concerns the tab's own page. */
+  async cdp(tabId: string, method: string, params?: object, sessionId?: string): Promise<unknown> {
+    const entry = this.getWorkbench(tabId);
+    const assertAllowed = this._entryActionLease(entry, {}, 'cdp');
+    await this._prepare(entry);
+    if (method === 'Target.createTarget') {
+      throw new BrowserRuntimeError(
+        'CDP_TARGET_CREATION_BLOCKED',
+        `${method} is not available. Open a tab with newTab.`,
+      );
+    }
+    if (ENDING_COMMANDS.has(method)) {
+      throw new BrowserRuntimeError('CDP_COMMAND_BLOCKED', `${method} is not available: it would end the browser.`);
+    }
+    const { targetId } = (params ?? {}) as { targetId?: unknown };
+    if (targetId && entry.targetManager.isForeignTarget(String(targetId)))
+      throw this._tabNotFoundError(targetId, 'cdp');
+    assertAllowed();
+    if (!sessionId && TOP_LEVEL_NAVIGATIONS.has(method)) {
+      if (this._runTopLevelCdpNavigation) return this._runTopLevelCdpNavigation(entry, method, params);
+      throw new BrowserRuntimeError('ACTION_NOT_AVAILABLE', `${method} is not available in this build.`);
+    }
+    return entry.client.sendAny(method, params, sessionId);
+  },
+} satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
+
+export type HostActionOperations = typeof hostActionOperations;
