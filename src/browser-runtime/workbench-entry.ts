@@ -46,6 +46,8 @@ export interface WorkbenchEntry {
   _operating?: boolean;
   /** The frame's script for new documents, as the protocol names it. */
   _operatingFrameScript?: string | null;
+  /** While the page has not answered yet. */
+  _operatingFrameRegistration?: Promise<void> | null;
   /** Where the drawn cursor went last. */
   _cursorX?: number;
   _cursorY?: number;

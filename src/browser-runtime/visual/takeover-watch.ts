@@ -1,0 +1,30 @@
+import { callText } from '../../base/page-script.js';
+import type { DebuggerClient } from '../cdp/debugger-client.js';
+import type { ElectronBrowserRuntime } from '../runtime-host.js';
+import type { WorkbenchEntry } from '../workbench-entry.js';
+import { ACTING_MARGIN_MS } from './agent-cursor.js';
+import { openActingWindow, watchForUser } from './takeover-watch.page.js';
+
+const REPORT_BINDING = '__quorUserIntervened';
+
+/** Notices the user's own hand in a page that the agent has. */
+export const takeoverWatchOperations = {
+  /** Once for each record; every later document of the tab gets the watch by itself. */
+  async _armInterventionWatch(entry: WorkbenchEntry): Promise<void> {
+    if (!this.operatingVisuals || !entry?.client || entry._interventionArmed) return;
+    entry._interventionArmed = true;
+    const watch = callText(watchForUser);
+    await Promise.allSettled([
+      entry.client.send('Runtime.addBinding', { name: REPORT_BINDING }),
+      entry.client.send('Page.addScriptToEvaluateOnNewDocument', { source: watch }),
+      entry.client.send('Runtime.evaluate', { expression: watch, returnByValue: true }),
+    ]);
+  },
+
+  /** Before each press of the agent, so that the watch doesn't take it for the user's. */
+  async _markActingOn(client: Pick<DebuggerClient, 'send'> | null, sessionId?: string): Promise<void> {
+    if (!this.operatingVisuals || !client) return;
+    const expression = callText(openActingWindow, this.cursorGlideMaxMs + ACTING_MARGIN_MS);
+    await client.send('Runtime.evaluate', { expression, returnByValue: true }, sessionId).catch(() => {});
+  },
+} satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
