@@ -59,16 +59,11 @@ test('the union of boxes answers as a plain list would, its limit included', () 
   assert.ok(covered > 100, 'the boxes have to overlap for this to mean anything');
 });
 
-test('a page that has used up the work it may ask for costs next to nothing more', () => {
+test('the boxes of a page that has used up the work it may ask for are not looked at', () => {
   const union = new RectUnion();
   for (let at = 0; at < 4990; at++) union.add({ left: 2 * at, top: 0, right: 2 * at + 1, bottom: 5000 });
   const outside = { left: 20_000, top: 10, right: 20_010, bottom: 20 };
-  const time = (turns: number, ask: () => boolean) => {
-    const started = performance.now();
-    for (let turn = 0; turn < turns; turn++) assert.equal(ask(), false);
-    return performance.now() - started;
-  };
-  const allowed = time(45_000, () => union.contains(outside));
-  const refused = time(10_000, () => union.add(outside));
-  assert.ok(refused < allowed, `${refused} ms after ${allowed} ms`);
+  for (let turn = 0; turn < 45_000; turn++) assert.equal(union.contains(outside), false);
+  const unread = new Proxy(outside, { get: (_, edge) => assert.fail(`${String(edge)} was read`) });
+  assert.equal(union.add(unread), false);
 });

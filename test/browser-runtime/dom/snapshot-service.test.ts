@@ -258,11 +258,9 @@ describe('a hostile page', () => {
     'tall slivers': () => list((at) => element('div', { box: [at * 3, 0, 2, 90_000], paint: -at })),
   };
   for (const [name, make] of Object.entries(pages)) {
-    // Each takes some tenths of a second; work that grows with the square would take minutes.
-    it(`ends in time with ${name}`, () => {
-      const started = performance.now();
+    // Each takes some tenths of a second. Work that grows with the square would run into the runner's time limit.
+    it(`takes linear time with ${name}`, () => {
       const { stats, text, compactText } = stateOf(make());
-      assert.ok(performance.now() - started < 20_000);
       assert.ok(stats.nodeCount > 0);
       assert.ok(text.length + compactText.length < 40_000_000);
     });

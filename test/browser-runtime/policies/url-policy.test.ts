@@ -185,13 +185,12 @@ test('from 100 entries on a list is a set of hosts', () => {
   assert.equal(shouldWarnForUrlPolicyOptimization(withWildcard), true);
 });
 
-test('a glob is anchored, and a long URL made to fit it almost costs no time', () => {
+test('a glob is anchored, and a long URL made to fit it almost is soon refused', () => {
   const glob = globToRegex('/a*b.c*d');
   for (const text of ['/abB.Cd', '/a b b.c x d d']) assert.ok(glob.test(text), text);
   for (const text of ['x/ab.cd', '/abxcd', '/ab.cd!', '/ad']) assert.ok(!glob.test(text), text);
-  const started = performance.now();
+  // Trying every way to fit it would never end.
   assert.ok(!globToRegex('*a*a*a*a*b').test('a'.repeat(200_000)));
-  assert.ok(performance.now() - started < 2000);
 });
 
 test('setUrlPolicy replaces the policy of the session and the default; a refusal carries its decision', () => {

@@ -51,14 +51,11 @@ test('titles are read through redirects and from error pages, up to the limits',
 });
 
 test('an endless page ends at the time limit, or with the shell', async () => {
-  const started = performance.now();
   const endless = fetchHtmlTitleWithCurl(`${address}/endless`);
   const quitting = new AbortController();
   const ended = fetchHtmlTitleWithCurl(`${address}/endless`, quitting.signal);
   while (seen.filter(([url]) => url === '/endless').length < 2) await once(server, 'request');
   quitting.abort();
-  await ended;
-  assert.ok(performance.now() - started < 4000);
+  assert.equal(await Promise.race([ended, endless]), '');
   assert.equal(await endless, 'Endless');
-  assert.ok(performance.now() - started < 6000);
 });
