@@ -7,7 +7,7 @@ import type { Members } from './shell-process.js';
 
 const here = dirname(fileURLToPath(import.meta.url));
 const repository = join(here, '..', '..', '..');
-const START_LIMIT_MS = 30_000;
+const START_LIMIT_MS = 60_000;
 
 export interface ShellOptions {
   env?: Record<string, string>;

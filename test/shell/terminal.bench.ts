@@ -6,6 +6,7 @@ import { loadTerminalLibrary } from '../../src/shell/terminal/terminal-library.j
 import { Terminals } from '../../src/shell/terminal/terminals.js';
 import { longestStall } from './stall.js';
 import { FakePage } from './terminal/fake-page.js';
+import { openTerminalPage, READ_LINES } from './terminal/real-page.js';
 
 const BYTES = 52_428_800;
 
@@ -40,6 +41,19 @@ export async function run(report: (line: string) => void): Promise<void> {
   } finally {
     rmSync(home, { recursive: true });
   }
+  const { page, close } = await openTerminalPage(library);
+  const stall = (await page.executeJavaScript(`(async () => {
+    let stall = 0, last = performance.now();
+    const beat = setInterval(() => {
+      stall = Math.max(stall, performance.now() - last);
+      last = performance.now();
+    }, 4);
+    await ${READ_LINES};
+    clearInterval(beat);
+    return stall;
+  })()`)) as number;
+  await close();
+  report(`terminal, 50 MB to a real page: the page's longest stall ${stall.toFixed(0)} ms`);
 }
 
 async function timeOf(run: () => Promise<void>): Promise<number> {

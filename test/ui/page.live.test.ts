@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { type RunningShell, startShell } from '../harness/shell.js';
+import { until } from '../harness/until.js';
 
 let shell: RunningShell;
 let folder: string;
@@ -20,78 +21,74 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function until(condition: string): Promise<void> {
-  while (!(await shell.ui.evaluate(`Boolean(${condition})`))) await new Promise((resolve) => setTimeout(resolve, 20));
-}
+const pageHas = (condition: string) => until(condition, () => shell.ui.evaluate(`Boolean(${condition})`));
 
 const one = (selector: string) => `document.querySelector(${JSON.stringify(selector)})`;
 const terminal = `${one('.terminal .now')}.innerText`;
 
-test('The card leads into the workspace, where the agent answers', { timeout: 30_000 }, async () => {
-  await until(`!${one('#card')}.hidden && innerWidth === 400`);
+test('The card leads into the workspace, where the agent answers', async () => {
+  await pageHas(`!${one('#card')}.hidden && innerWidth === 400`);
   await shell.press('Enter');
-  await until(`innerWidth === 1220 && ${one('#status')}.dataset.state === 'connected'`);
-  await until(`document.activeElement === ${one('.composer textarea')}`);
+  await pageHas(`innerWidth === 1220 && ${one('#status')}.dataset.state === 'connected'`);
+  await pageHas(`document.activeElement === ${one('.composer textarea')}`);
   await shell.type('Good morning.');
   await shell.press('Enter');
-  await until(`${one('article:nth-child(2) p')}?.textContent === 'Good morning.'`);
+  await pageHas(`${one('article:nth-child(2) p')}?.textContent === 'Good morning.'`);
   await shell.ui.evaluate(`{
     const field = ${one('.composer textarea')};
     field.value = 'line\\n'.repeat(60);
     field.form.requestSubmit();
   }`);
-  await until(`${one('article:nth-child(4)')}`);
+  await pageHas(`${one('article:nth-child(4)')}`);
   assert.ok(await shell.ui.evaluate(`${one('.composer')}.getBoundingClientRect().bottom <= innerHeight`));
 });
 
-test('Files are found, shown, and shown again when they change', { timeout: 30_000 }, async () => {
+test('Files are found, shown, and shown again when they change', async () => {
   await shell.press('Alt+3');
-  await until(`${one('.entries')}.innerText.includes('note.txt')`);
+  await pageHas(`${one('.entries')}.innerText.includes('note.txt')`);
   await shell.press('ArrowDown');
   await shell.press('Enter');
-  await until(`${one('.files aside pre')}?.textContent === 'first line'`);
+  await pageHas(`${one('.files aside pre')}?.textContent === 'first line'`);
   writeFileSync(join(folder, 'note.txt'), 'second line');
-  await until(`${one('.files aside pre')}.textContent === 'second line'`);
+  await pageHas(`${one('.files aside pre')}.textContent === 'second line'`);
   await shell.press('Control+w');
-  await until(`${one('.files aside')}.hidden`);
+  await pageHas(`${one('.files aside')}.hidden`);
   await shell.press('ArrowDown');
   await shell.press('Enter');
-  await until(`${one('.files aside img')}?.naturalWidth === 30`);
+  await pageHas(`${one('.files aside img')}?.naturalWidth === 30`);
 });
 
-test('The terminal runs a shell and a program that fills the screen, and outlives a reload', {
-  timeout: 30_000,
-}, async () => {
+test('The terminal runs a shell and a program that fills the screen, and outlives a reload', async () => {
   await shell.press('Alt+4');
-  await until(`/[#$]\\s*$/.test(${terminal})`);
+  await pageHas(`/[#$]\\s*$/.test(${terminal})`);
   await shell.type('export KEPT=yes; top');
   await shell.press('Enter');
-  await until(`${terminal}.includes('PID')`);
+  await pageHas(`${terminal}.includes('PID')`);
   await shell.press('q');
-  await until(`/[#$]\\s*$/.test(${terminal})`);
+  await pageHas(`/[#$]\\s*$/.test(${terminal})`);
   await shell.ui.evaluate('void setTimeout(() => location.reload())');
-  await until(`${one('.terminal')} && !${terminal} && ${one('#status')}.dataset.state === 'connected'`);
+  await pageHas(`${one('.terminal')} && !${terminal} && ${one('#status')}.dataset.state === 'connected'`);
   await shell.press('Alt+4');
-  await until(`/[#$]\\s*$/.test(${terminal})`);
+  await pageHas(`/[#$]\\s*$/.test(${terminal})`);
   await shell.type('echo "<$KEPT>"');
   await shell.press('Enter');
-  await until(`${terminal}.includes('<yes>')`);
+  await pageHas(`${terminal}.includes('<yes>')`);
 });
 
-test('A lost backend is told, and starts again on demand', { timeout: 30_000 }, async () => {
+test('A lost backend is told, and starts again on demand', async () => {
   await shell.press('Alt+1');
   await shell.backend.say({ exit: 3 }).catch(() => {
     // It may end before it has answered.
   });
-  await until(`${one('#status')}.dataset.state === 'stopped'`);
-  await until(`!${one('.boot')}.hidden`);
+  await pageHas(`${one('#status')}.dataset.state === 'stopped'`);
+  await pageHas(`!${one('.boot')}.hidden`);
   await shell.ui.evaluate(
     `[...document.querySelectorAll('.boot button')].find((b) => b.textContent === 'Try again').click()`,
   );
-  await until(`${one('#status')}.dataset.state === 'connected'`);
+  await pageHas(`${one('#status')}.dataset.state === 'connected'`);
 });
 
-test('What was being written is still there after the window was closed', { timeout: 30_000 }, async (t) => {
+test('What was being written is still there after the window was closed', async (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'quor-draft-'));
   t.after(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }));
   const draft = `document.querySelector('.composer textarea')`;

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import test from 'node:test';
-import { backendsOf, until } from './shell-without-window.js';
+import { until } from '../../harness/until.js';
+import { backendsOf } from './shell-without-window.js';
 
 const HOME = `/nowhere/${process.pid}`;
 
@@ -27,7 +28,7 @@ test('a fault that ends the shell ends its backend', async () => {
       throw new Error('a fault');
     });`);
   assert.equal(output, 'started\n');
-  await until('the backend to end', () => backendsOf(HOME).length === 0, 3000);
+  await until('the backend to end', () => backendsOf(HOME).length === 0);
 });
 
 test('a quit right after a backend was told to end leaves none that hangs', async () => {
@@ -39,7 +40,7 @@ test('a quit right after a backend was told to end leaves none that hangs', asyn
       process.exit();
     }, deaf);`);
   assert.equal(output, 'deaf\n');
-  await until('the backend to end', () => backendsOf(HOME).length === 0, 3000);
+  await until('the backend to end', () => backendsOf(HOME).length === 0);
 });
 
 test('a shell without a free file for the pipes hears of it by the error event', () => {

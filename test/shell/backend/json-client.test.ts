@@ -89,15 +89,18 @@ test('every answer is a document, null, or an error that says what came', async 
 });
 
 test('only silence ends a slow answer', async (t) => {
+  // Long beside the pauses, which a busy machine draws out.
+  const LIMIT = 1000;
   const { url } = await serve(t, async (request, response) => {
     if (request.url === '/hang') return;
-    for (const part of '[1,2]') {
-      response.write(part);
-      await new Promise((resolve) => setTimeout(resolve, 60));
+    const started = performance.now();
+    while (performance.now() - started < 1.2 * LIMIT) {
+      response.write(' ');
+      await new Promise((resolve) => setTimeout(resolve, LIMIT / 50));
     }
-    response.end();
+    response.end('[1,2]');
   });
-  assert.deepEqual(await fetchJson(`${url}/drip`, 't', { timeoutMs: 200 }), [1, 2]);
+  assert.deepEqual(await fetchJson(`${url}/drip`, 't', { timeoutMs: LIMIT }), [1, 2]);
   await assert.rejects(fetchJson(`${url}/hang`, 't', { timeoutMs: '100' }), {
     message: 'Timed out connecting to Quor backend after 100ms',
   });

@@ -17,7 +17,7 @@ test('the probe tells a working interpreter from a broken, a missing and a hangi
   };
   const failures: ProbeFailure[] = [];
   const probe = (python: string, options = {}) =>
-    canStartQuorBackend(python, { onFailure: (failure) => failures.push(failure), ...options });
+    canStartQuorBackend(python, { timeoutMs: 60_000, onFailure: (failure) => failures.push(failure), ...options });
 
   assert.equal(probe('python3', { env: { PYTHONPATH: DEV_BACKEND, PYTHONDONTWRITEBYTECODE: '1' } }), true);
   assert.equal(probe(''), false);

@@ -140,12 +140,3 @@ function kill(id: number): void {
     // It has just ended by itself.
   }
 }
-
-/** Waits for something that raises no event here. */
-export async function until(what: string, holds: () => boolean, timeoutMs = 10_000): Promise<void> {
-  const deadline = Date.now() + timeoutMs;
-  while (!holds()) {
-    if (Date.now() > deadline) throw new Error(`Waited in vain for ${what}`);
-    await new Promise((resolve) => setTimeout(resolve, 20));
-  }
-}

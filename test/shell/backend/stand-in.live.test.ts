@@ -4,7 +4,8 @@ import { request } from 'node:http';
 import type { Socket } from 'node:net';
 import test from 'node:test';
 import { fetchJson } from '../../../src/shell/backend/json-client.js';
-import { shellWithoutWindow, until } from './shell-without-window.js';
+import { until } from '../../harness/until.js';
+import { shellWithoutWindow } from './shell-without-window.js';
 
 /** Opens the socket, or answers the status with which it was refused. */
 async function connect(wsUrl: string): Promise<Socket | number> {

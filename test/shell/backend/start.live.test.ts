@@ -3,14 +3,8 @@ import { chmodSync, cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import test, { type TestContext } from 'node:test';
-import {
-  backendsOf,
-  DEV_BACKEND,
-  RUNTIME_TOKEN,
-  type ShellSetup,
-  shellWithoutWindow,
-  until,
-} from './shell-without-window.js';
+import { until } from '../../harness/until.js';
+import { backendsOf, DEV_BACKEND, RUNTIME_TOKEN, type ShellSetup, shellWithoutWindow } from './shell-without-window.js';
 
 type Shell = Awaited<ReturnType<typeof shellWithoutWindow>>;
 

@@ -3,11 +3,12 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { TerminalOutput } from '../../../src/shell/terminal/output.js';
 
-const CHUNK = 'x'.repeat(65_536);
+/** What a system hands out at once. */
+const CHUNK = 'x'.repeat(4096);
 
 function busyTerminal(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const state = { paused: false, sent: 0, answers: [] as (() => void)[] };
+  const state = { paused: false, sent: 0, messages: 0, answers: [] as (() => void)[] };
   const output = new TerminalOutput({
     program: {
       pause: () => {
@@ -19,6 +20,7 @@ function busyTerminal(t: TestContext) {
     },
     send: (text) => {
       state.sent += text.length;
+      state.messages += 1;
     },
     pageAnswer: () => new Promise<void>((resolve) => state.answers.push(resolve)),
   });
@@ -28,7 +30,7 @@ function busyTerminal(t: TestContext) {
 
 test('a program waits while the page lags 1 MB behind, until the page answers', async (t) => {
   const { state, output } = busyTerminal(t);
-  assert.equal(state.sent, 1_048_576);
+  assert.deepEqual([state.sent, state.messages], [1_048_576, 16], 'in few messages');
   assert.equal(state.answers.length, 1, 'one question at a time');
   state.answers[0]?.();
   await nextTurn();

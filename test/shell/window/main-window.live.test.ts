@@ -10,6 +10,7 @@ import { windowHandlers, windowMessageHandlers } from '../../../src/shell/index.
 import { MainWindow } from '../../../src/shell/window/main-window.js';
 import { installMediaPermissions } from '../../../src/shell/window/permissions.js';
 import { next, startEngine, type TestEngine } from '../../harness/engine.js';
+import { until } from '../../harness/until.js';
 
 const PAGE = `<!doctype html><title>UI</title><style>a,img,input{position:absolute;left:20px;width:200px;height:30px}</style>
 <a style="top:20px" href="https://example.com/">a link</a><a style="top:60px" href="https://example.com/new" target="_blank">new</a>
@@ -25,17 +26,6 @@ let root: string;
 let home: string;
 const state = { operating: false, quitting: false, platform: 'linux' as NodeJS.Platform };
 const calls: string[] = [];
-const LIMIT = { timeout: 30_000 };
-const moment = () => new Promise((resolve) => setTimeout(resolve, 10));
-
-/** Names what a test waits for, so that one that waits in vain says so. */
-async function until(what: string, isTrue: () => unknown): Promise<void> {
-  const end = Date.now() + 8000;
-  while (!(await isTrue())) {
-    if (Date.now() > end) throw new Error(`This never came true: ${what}`);
-    await moment();
-  }
-}
 
 before(async () => {
   root = mkdtempSync(join(tmpdir(), 'quor-window-'));
@@ -123,7 +113,7 @@ function display(id: number, x: number, width: number, height: number): Display 
   return { id, bounds: area, workArea: area, scaleFactor: 1 };
 }
 
-test('The window comes back where it was, also on a second display, and not on one that is gone', LIMIT, async () => {
+test('The window comes back where it was, also on a second display, and not on one that is gone', async () => {
   const first = display(1, 0, 1600, 1000);
   engine.test.settings.displays = [first, display(2, 1600, 1920, 1080)];
   const place = { x: 1800, y: 100, width: 1300, height: 800 };
@@ -150,7 +140,7 @@ test('The window comes back where it was, also on a second display, and not on o
   await three.close();
 });
 
-test('The card is locked, and a resize that did not take is told to the page', LIMIT, async () => {
+test('The card is locked, and a resize that did not take is told to the page', async () => {
   const { window, ui, close } = await openWindow();
   const before = window.getBounds();
   const card = await ui(`quorDesktop.windowControls.setProfile('login')`);
@@ -174,14 +164,14 @@ test('The card is locked, and a resize that did not take is told to the page', L
   await born.close();
 });
 
-test('The desktop is there for the main frame alone, and its failures say just what went wrong', LIMIT, async () => {
+test('The desktop is there for the main frame alone, and its failures say just what went wrong', async () => {
   const { ui, close } = await openWindow();
   assert.deepEqual(await ui('[typeof quorDesktop, typeof frames[0].quorDesktop]'), ['object', 'undefined']);
   assert.equal(await ui(`quorDesktop.api({}).catch((error) => error.message)`), 'Exactly this.');
   await close();
 });
 
-test('A crashed page comes back with its desktop, three times, and the backend starts once', LIMIT, async () => {
+test('A crashed page comes back with its desktop, three times, and the backend starts once', async () => {
   const { page, ui, close } = await openWindow();
   page.debugger.attach();
   for (let crash = 1; crash <= 4; crash++) {
@@ -200,7 +190,7 @@ test('A crashed page comes back with its desktop, three times, and the backend s
   await close();
 });
 
-test('Links leave for the system, and menu, clipboard and keys work on the real page', LIMIT, async () => {
+test('Links leave for the system, and menu, clipboard and keys work on the real page', async () => {
   const { window, page, ui, until: untilPage, close } = await openWindow();
   const url = page.getURL();
   await engine.test.clickAt(window, 60, 35);
@@ -243,7 +233,7 @@ test('Links leave for the system, and menu, clipboard and keys work on the real 
   await again.close();
 });
 
-test('On macOS a window that closes while the agent works only hides', LIMIT, async () => {
+test('On macOS a window that closes while the agent works only hides', async () => {
   const mac = newMainWindow('darwin');
   const { window, ui, close } = await openWindow(mac);
   state.operating = true;

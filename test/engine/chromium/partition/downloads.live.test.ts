@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test';
 import type { BrowserWindow, DownloadItem, EngineEvent, WebContents } from '../../../../src/engine/contract.js';
 import { addView, load, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
+import { until } from '../../../harness/until.js';
 
 let engine: TestEngine;
 let window: BrowserWindow;
@@ -80,9 +81,7 @@ test('one that the listener refuses, or that has no place, leaves nothing', asyn
   const state = done(lost);
   goOn();
   assert.equal(await state, 'interrupted');
-  for (const limit = Date.now() + 5000; unfinished().length; await new Promise((resolve) => setTimeout(resolve, 20))) {
-    assert.ok(Date.now() < limit, unfinished().join());
-  }
+  await until('nothing unfinished is left', () => !unfinished().length, unfinished);
 });
 
 test('without a decision the user is asked', async () => {

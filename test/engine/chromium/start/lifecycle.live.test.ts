@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { missing, startDisplay } from '../../../harness/display.js';
+import { until } from '../../../harness/until.js';
 
 const PROGRAM = fileURLToPath(new URL('./engine-process.js', import.meta.url));
 
@@ -86,12 +87,8 @@ function isRunning(pid: number): boolean {
 
 async function nothingIsLeft(processes: number[]): Promise<void> {
   const living = () => processes.filter(isRunning);
-  // A Chromium that loses its shell soon after its start can take six seconds to end.
-  for (const limit = Date.now() + 15_000; living().length; await new Promise((resolve) => setTimeout(resolve, 20))) {
-    if (Date.now() > limit) {
-      assert.fail(execFileSync('ps', ['-o', 'pid,stat,args', '-p', living().join()], { encoding: 'utf8' }));
-    }
-  }
+  const list = () => execFileSync('ps', ['-o', 'pid,stat,args', '-p', living().join()], { encoding: 'utf8' });
+  await until('every process has ended', () => !living().length, list);
 }
 
 test('signals ask for a quit that can be held, and leave nothing behind', async () => {
@@ -173,9 +170,7 @@ test("a crashed page's dump lands in the chosen folder", async () => {
   assert.equal((await shell.told('gone')).reason, 'crashed');
   const pending = join(userData, 'dumps', 'pending');
   const dumps = () => (existsSync(pending) ? readdirSync(pending).filter((name) => name.endsWith('.dmp')) : []);
-  for (const limit = Date.now() + 5000; !dumps().length; await new Promise((resolve) => setTimeout(resolve, 20))) {
-    assert.ok(Date.now() < limit, 'no dump came');
-  }
+  await until('there is a dump', () => dumps().length);
 });
 
 test('closing the window quits', { skip: missing('Xvfb', 'openbox', 'xdotool') }, async () => {

@@ -11,6 +11,7 @@ import { type Chromium, findChromium, startChromium } from '../../../../src/engi
 import { createDialogs } from '../../../../src/engine/chromium/window/dialogs.js';
 import { createMenus } from '../../../../src/engine/chromium/window/menus.js';
 import type { BrowserWindow, FileDialogOptions } from '../../../../src/engine/contract.js';
+import { until } from '../../../harness/until.js';
 
 const WINDOW = {} as BrowserWindow;
 
@@ -43,16 +44,16 @@ after(async () => {
 
 /** Waits until the window shows a text, then presses keys. */
 async function whenShown(text: string | RegExp, ...keys: string[]): Promise<string> {
-  for (const limit = Date.now() + 5000; ; ) {
-    const expression = `document.querySelector('.quor-box:not(:only-of-type)')?.innerText ??
-      (document.querySelector('[inert]') ? '' : document.documentElement.innerText + document.querySelector('.quor input')?.value)`;
-    const { result } = await browser.host.session.send('Runtime.evaluate', { expression });
-    if (result.value.match(text)) {
-      for (const key of keys) await press(browser, key);
-      return result.value;
-    }
-    assert.ok(Date.now() < limit, `"${text}" is not there: ${result.value}`);
-  }
+  const expression = `document.querySelector('.quor-box:not(:only-of-type)')?.innerText ??
+    (document.querySelector('[inert]') ? '' : document.documentElement.innerText + document.querySelector('.quor input')?.value)`;
+  let shown = '';
+  const isShown = async () => {
+    shown = (await browser.host.session.send('Runtime.evaluate', { expression })).result.value;
+    return shown.match(text);
+  };
+  await until(String(text), isShown, () => shown);
+  for (const key of keys) await press(browser, key);
+  return shown;
 }
 
 test('a menu is worked with keys and the pointer', async () => {

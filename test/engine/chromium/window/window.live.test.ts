@@ -7,6 +7,7 @@ import { after, before, describe, test } from 'node:test';
 import type { BrowserWindow, Rectangle } from '../../../../src/engine/contract.js';
 import { missing, startDisplay, type VirtualDisplay } from '../../../harness/display.js';
 import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { until } from '../../../harness/until.js';
 
 const PAGE = 'data:text/html,<title>Window</title><body style="background:teal">';
 
@@ -32,11 +33,8 @@ for (const windowManager of [false, true]) {
         return null;
       }
     };
-    const until = async (what: string, isSo: () => unknown) => {
-      for (const limit = Date.now() + 5000; !(await isSo()); await new Promise((resolve) => setTimeout(resolve, 20))) {
-        if (Date.now() > limit) assert.fail(`${what}: ${JSON.stringify({ real: real(), said: window.getBounds() })}`);
-      }
-    };
+    const settled = (what: string, isSo: () => unknown) =>
+      until(what, isSo, () => ({ real: real(), said: window.getBounds() }));
     const isAt = (x: number, y: number, width: number, height: number) => () => {
       const now = real();
       // The title bar comes on top of the content's size.
@@ -60,25 +58,25 @@ for (const windowManager of [false, true]) {
       assert.deepEqual(engine.screen.getPrimaryDisplay().bounds, { x: 0, y: 0, width: 1400, height: 900 });
       if (!windowManager) assert.equal(real(), null);
       window.show();
-      await until('shown', isAt(100, 80, 800, 600));
+      await settled('shown', isAt(100, 80, 800, 600));
       window.setBounds({ x: 200, y: 150, width: 700, height: 500 });
-      await until('moved', isAt(200, 150, 700, 500));
+      await settled('moved', isAt(200, 150, 700, 500));
       window.hide();
-      await until('hidden', () => !real());
+      await settled('hidden', () => !real());
       window.show();
-      await until('shown again', isAt(200, 150, 700, 500));
+      await settled('shown again', isAt(200, 150, 700, 500));
       window.maximize();
       assert.equal(window.isMaximized(), true);
-      await until('maximised', isAt(0, 0, 1400, 860));
+      await settled('maximised', isAt(0, 0, 1400, 860));
       window.unmaximize();
-      await until('restored', isAt(200, 150, 700, 500));
+      await settled('restored', isAt(200, 150, 700, 500));
       window.setFullScreen(true);
-      await until('full screen', isAt(0, 0, 1400, 900));
-      await until('filled', async () => await window.webContents.executeJavaScript('innerHeight > 898'));
+      await settled('full screen', isAt(0, 0, 1400, 900));
+      await settled('filled', async () => await window.webContents.executeJavaScript('innerHeight > 898'));
       window.setFullScreen(false);
-      await until('restored', isAt(200, 150, 700, 500));
+      await settled('restored', isAt(200, 150, 700, 500));
       window.minimize();
-      await until('minimised', () => !real());
+      await settled('minimised', () => !real());
       // The agent goes on with its pages meanwhile.
       const { page } = addView(engine, window, [0, 0, 300, 200]);
       await load(page, PAGE);
@@ -86,7 +84,7 @@ for (const windowManager of [false, true]) {
       assert.equal(await page.executeJavaScript('document.visibilityState'), 'visible');
       page.close();
       window.restore();
-      await until('restored', isAt(200, 150, 700, 500));
+      await settled('restored', isAt(200, 150, 700, 500));
       assert.deepEqual(window.getBounds(), { x: 200, y: 150, width: 700, height: 500 });
     });
 
@@ -95,33 +93,30 @@ for (const windowManager of [false, true]) {
       const names = ['resized', 'moved', 'maximize', 'unmaximize', 'minimize', 'restore', 'close', 'closed'] as const;
       for (const name of names) window.on(name, () => seen.push(name));
       const id = tool('search', '--onlyvisible', '--classname', 'crx_').trim();
-      for (const step of [1, 2, 3, 4]) {
-        tool('windowmove', id, String(200 + 20 * step), '100');
-        await new Promise((resolve) => setTimeout(resolve, 30));
-      }
-      await until('moved', () => seen.includes('moved'));
+      tool(...[220, 240, 260, 280].flatMap((x) => ['windowmove', id, String(x), '100', 'sleep', '0.03']));
+      await settled('moved', () => seen.includes('moved'));
       assert.equal(window.getBounds().x, 280);
       tool('windowsize', id, '908', '732');
-      await until('resized', () => seen.includes('resized'));
+      await settled('resized', () => seen.includes('resized'));
       assert.deepEqual(window.getContentSize(), [900, 700]);
       const titleBar = ['mousemove', '500', '115'];
       tool(...titleBar, 'click', '--repeat', '2', '--delay', '50', '1');
-      await until('maximised', () => window.isMaximized());
+      await settled('maximised', () => window.isMaximized());
       assert.deepEqual(window.getNormalBounds(), { x: 280, y: 100, width: 900, height: 700 });
       window.unmaximize();
-      await until('restored', isAt(280, 100, 900, 700));
+      await settled('restored', isAt(280, 100, 900, 700));
       tool('windowminimize', id);
-      await until('minimised', () => window.isMinimized());
+      await settled('minimised', () => window.isMinimized());
       tool('windowmap', id);
-      await until('restored', () => !window.isMinimized() && window.isVisible());
+      await settled('restored', () => !window.isMinimized() && window.isVisible());
       // The user's close button asks the shell, which can say no.
       window.once('close', (event) => event.preventDefault());
       const closeButton = ['mousemove', String(280 + 908 - 18), '117', 'click', '1'];
       tool(...closeButton);
-      await until('asked', () => seen.includes('close'));
+      await settled('asked', () => seen.includes('close'));
       assert.equal(window.isDestroyed(), false);
       tool(...closeButton);
-      await until('closed', () => window.isDestroyed());
+      await settled('closed', () => window.isDestroyed());
       assert.deepEqual(seen, [
         'moved',
         'resized',
@@ -170,12 +165,8 @@ test('Chromium adds no bar, menu or window of its own, also in a profile that it
     clearInterval(clicks);
     assert.equal(await page.executeJavaScript('outerHeight - innerHeight < 40'), true, `${start} start`);
     execFileSync('xdotool', ['key', '--delay', '100', 'a', 'F5', 'ctrl+n', 'b']);
-    const seen = `new Promise((resolve) => {
-      const look = () => (document.title.length < 10 ? setTimeout(look, 20) : resolve(document.title));
-      setTimeout(() => resolve(document.title), 3000);
-      look();
-    })`;
-    assert.equal(await page.executeJavaScript(seen), 'keys:aF5nb', 'the page gets every key');
+    const title = () => page.executeJavaScript('document.title');
+    await until('the page gets every key', async () => (await title()) === 'keys:aF5nb', title);
     assert.equal(closes, 0, 'no key reloads the window, which looks like a close');
     await engine.stop();
     engine = null;
