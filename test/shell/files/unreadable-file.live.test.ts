@@ -14,11 +14,15 @@ test('refuses a file that the process may not read', (t) => {
   const guard = new URL('../../../src/shell/files/path-guard.js', import.meta.url).href;
   const script = `
     const { resolveReadableFileForIpc } = await import(${JSON.stringify(guard)});
+    // The superuser may read everything, so somebody else has to try. Only now: the code may lie where they can't enter.
+    if (process.getuid?.() === 0) {
+      process.setgroups([]);
+      process.setgid(65534);
+      process.setuid(65534);
+    }
     const { code, message } = await resolveReadableFileForIpc(${JSON.stringify(file)}).catch((error) => error);
     console.log(JSON.stringify({ code, message }));`;
-  // The superuser may read everything, so somebody else has to try.
-  const user = process.getuid?.() === 0 ? { uid: 65534, gid: 65534 } : {};
-  const answer = execFileSync(process.execPath, ['--input-type=module', '-e', script], { ...user, cwd: folder });
+  const answer = execFileSync(process.execPath, ['--input-type=module', '-e', script], { cwd: folder });
   assert.deepEqual(JSON.parse(answer.toString()), {
     code: 'EACCES',
     message: 'File read failed: file is not readable.',
