@@ -96,7 +96,7 @@ test('a backend that never gets ready is stopped, by force if need be', async (t
   const status = { answer: '/api/status', status: 503, body: `warming up for ${EMAIL}, Authorization: Bearer abc` };
   const shell = await shellWithoutWindow(t, {
     commands: [{ ignore: 'SIGTERM' }, status],
-    readyTimeoutMs: 1200,
+    readyTimeoutMs: 3000,
     killAfterMs: 300,
   });
   const error = /^Quor backend did not become ready: 503: warming up for \[REDACTED_EMAIL\]/;
