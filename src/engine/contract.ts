@@ -24,7 +24,6 @@ export interface Engine {
   readonly dialog: Dialogs;
   readonly Menu: MenuConstructor;
   readonly clipboard: Clipboard;
-  readonly nativeImage: { createFromBuffer(bytes: Uint8Array): NativeImage };
   readonly Notification: NotificationConstructor;
   readonly shell: DesktopShell;
   readonly safeStorage: SafeStorage;
@@ -288,6 +287,22 @@ export interface LoadError extends Error {
   url: string;
 }
 
+/** Encoded by the engine, outside the shell's process. */
+export interface Picture {
+  width: number;
+  height: number;
+  bytes: Buffer;
+}
+export interface CaptureOptions {
+  stayHidden?: boolean;
+  /** In pixels; it only ever makes the picture smaller. */
+  maxWidth?: number;
+  /** PNG by itself. */
+  format?: 'png' | 'jpeg';
+  /** From 0 to 100, for JPEG. */
+  quality?: number;
+}
+
 export interface WebContents extends Emitter<WebContentsEvents> {
   /** Never used twice. */
   readonly id: number;
@@ -321,7 +336,8 @@ export interface WebContents extends Emitter<WebContentsEvents> {
   setBackgroundThrottling(on: boolean): void;
   setAudioMuted(on: boolean): void;
   invalidate(): void;
-  capturePage(area?: Rectangle, options?: { stayHidden: boolean }): Promise<NativeImage>;
+  /** In device pixels; a page of no size gives an empty picture, one that never painted rejects. */
+  capturePage(area?: Rectangle, options?: CaptureOptions): Promise<Picture>;
   openDevTools(options?: { mode: 'detach' }): void;
   closeDevTools(): void;
   isDevToolsOpened(): boolean;
@@ -677,18 +693,14 @@ export interface MenuConstructor {
   setApplicationMenu(menu: Menu | null): void;
 }
 
-export interface NativeImage {
-  isEmpty(): boolean;
-  getSize(): { width: number; height: number };
-  resize(options: { width?: number; height?: number; quality?: 'good' | 'better' | 'best' }): NativeImage;
-  toPNG(): Buffer;
-  toJPEG(quality: number): Buffer;
-}
+/** The system's own, which other programs share. */
 export interface Clipboard {
-  writeText(text: string): void;
-  readText(): string;
-  readImage(): NativeImage;
-  writeImage(image: NativeImage): void;
+  writeText(text: string): Promise<void>;
+  readText(): Promise<string>;
+  /** In any format that the engine shows; rejects what is none with "Could not read image". */
+  writeImage(bytes: Uint8Array): Promise<void>;
+  /** A PNG, or null when there is none. */
+  readImage(): Promise<Buffer | null>;
 }
 export interface NotificationOptions {
   title: string;

@@ -84,6 +84,24 @@ export function addView(
   return { view, page: view.webContents! };
 }
 
+/** The colours at some places of a picture, as "rrggbb"; the page reads them. */
+export async function colorsAt(
+  page: WebContents,
+  picture: Buffer,
+  places: [x: number, y: number][],
+): Promise<string[]> {
+  const colors = await page.executeJavaScript(`(async () => {
+    const image = new Image();
+    image.src = 'data:;base64,${picture.toString('base64')}';
+    await image.decode();
+    const context = new OffscreenCanvas(image.width, image.height).getContext('2d');
+    context.drawImage(image, 0, 0);
+    return ${JSON.stringify(places)}.map(([x, y]) =>
+      [...context.getImageData(x, y, 1, 1).data.slice(0, 3)].map((part) => part.toString(16).padStart(2, '0')).join(''));
+  })()`);
+  return colors as string[];
+}
+
 /** Loads a page and waits until it has stopped loading, which comes after the load event. */
 export async function load(page: WebContents, url: string): Promise<void> {
   const stopped = next(page, 'did-stop-loading');

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import type { NativeImage, TestSettings } from '../contract.js';
+import type { TestSettings } from '../contract.js';
 import type { Host } from './host/host.js';
 import { type HostWindow, paintUnseen } from './host/host-window.js';
 import { SpareView } from './host/spare-view.js';
@@ -21,7 +21,6 @@ export interface BrowserOptions {
   settings: TestSettings;
   ipc: Ipc;
   partition(name: string): Partition;
-  image(bytes: Uint8Array): NativeImage;
   /** Null when the user doesn't want the file after all. */
   askWhereToSave(name: string): Promise<string | null>;
 }

@@ -15,7 +15,6 @@ import { systemKey, testKey } from './desktop/key-store.js';
 import { createNotifications, createRecordedNotifications } from './desktop/notification.js';
 import { createSafeStorage } from './desktop/safe-storage.js';
 import { createScreen } from './desktop/screen.js';
-import { createFromBuffer } from './image/native-image.js';
 import { clickAt, picture, press } from './input/test-input.js';
 import { Ipc } from './page/ipc.js';
 import { Page } from './page/page.js';
@@ -77,7 +76,6 @@ export function createChromiumEngine(earlyEngine: EarlyEngine): Engine {
       settings,
       ipc,
       partition,
-      image: createFromBuffer,
       askWhereToSave: async (name) => {
         const defaultPath = join(app.getPath('downloads'), name);
         return (await dialogs.dialog.showSaveDialog({ defaultPath })).filePath ?? null;
@@ -151,8 +149,7 @@ export function createChromiumEngine(earlyEngine: EarlyEngine): Engine {
     ipcMain: ipc,
     dialog: dialogs.dialog,
     Menu: menus.Menu,
-    clipboard: createClipboard(),
-    nativeImage: { createFromBuffer },
+    clipboard: createClipboard(started),
     Notification: options.isTest ? createRecordedNotifications(record) : createNotifications(),
     shell: options.isTest ? createRecordedShell(record) : createDesktopShell(),
     safeStorage: createSafeStorage(

@@ -17,8 +17,8 @@ export interface ImageHandlerOptions {
 export function imageHandlers(options: ImageHandlerOptions) {
   const { engine, getMainWindow, userDataFolder } = options;
   return {
-    'quor:writeClipboard': (text) => {
-      engine.clipboard.writeText(textOf(text));
+    'quor:writeClipboard': async (text): Promise<true> => {
+      await engine.clipboard.writeText(textOf(text));
       return true;
     },
     'quor:saveImageFromUrl': (url) => saveImageFromUrl(textOf(url), engine.dialog, getMainWindow()),
@@ -29,16 +29,15 @@ export function imageHandlers(options: ImageHandlerOptions) {
       return writeComposerImage(bytes, ext, userDataFolder);
     },
     'quor:saveClipboardImage': async () => {
-      const image = clipboardImage(options);
+      const image = await clipboardImage(options);
       return image ? writeComposerImage(image, '.png', userDataFolder) : '';
     },
   } satisfies Partial<RequestHandlers>;
 }
 
-function clipboardImage({ engine, isWsl, runPowerShell }: ImageHandlerOptions): Buffer | null {
-  const image = engine.clipboard.readImage();
-  if (!image.isEmpty()) return image.toPNG();
-  return isWsl ? readWslWindowsClipboardImage(runPowerShell) : null;
+async function clipboardImage({ engine, isWsl, runPowerShell }: ImageHandlerOptions): Promise<Buffer | null> {
+  const image = await engine.clipboard.readImage();
+  return image ?? (isWsl ? readWslWindowsClipboardImage(runPowerShell) : null);
 }
 
 function bytesOf(data: unknown): Uint8Array | null {

@@ -27,14 +27,9 @@ export async function saveImageFromUrl(
   return true;
 }
 
-export async function copyImageFromUrl(
-  url: string,
-  { clipboard, nativeImage }: Pick<Engine, 'clipboard' | 'nativeImage'>,
-): Promise<void> {
+export async function copyImageFromUrl(url: string, { clipboard }: Pick<Engine, 'clipboard'>): Promise<void> {
   const { bytes } = await resourceBufferFromUrl(url);
-  const image = nativeImage.createFromBuffer(bytes);
-  if (image.isEmpty()) throw new Error('Could not read image');
-  clipboard.writeImage(image);
+  await clipboard.writeImage(bytes);
 }
 
 export function suggestedFileName(url: string, mimeType: string, platform: NodeJS.Platform = process.platform): string {

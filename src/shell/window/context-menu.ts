@@ -21,7 +21,9 @@ export function installContextMenu(
   const page = window.webContents;
   const actions: ContextMenuActions = {
     ...options,
-    copyText: (text) => clipboard.writeText(text),
+    copyText: (text) => {
+      clipboard.writeText(text).catch((error) => options.log(`Copy failed: ${messageOf(error)}`));
+    },
     replaceMisspelling: (word) => page.replaceMisspelling(word),
     addToDictionary: (word) => page.session.addWordToSpellCheckerDictionary?.(word),
   };

@@ -50,7 +50,7 @@ export class FirstFrameFence {
     page.invalidate();
     page.capturePage(undefined, { stayHidden: true }).then(
       (picture) => {
-        if (!picture.isEmpty()) settle('capture');
+        if (picture.width > 0) settle('capture');
       },
       (error) => host._browserLog(`browser first-frame capture failed for ${options.tabId}: ${errorText(error)}`),
     );

@@ -8,17 +8,17 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
-import { createClipboard } from '../../../src/engine/chromium/desktop/clipboard.js';
-import { createFromBuffer } from '../../../src/engine/chromium/image/native-image.js';
-import { writePng } from '../../../src/engine/chromium/image/png-writer.js';
-import type { Dialogs, FileDialogOptions } from '../../../src/engine/contract.js';
+import type { Clipboard, Dialogs, FileDialogOptions } from '../../../src/engine/contract.js';
 import { imageHandlers } from '../../../src/shell/images/handlers.js';
 import { copyImageFromUrl, suggestedFileName } from '../../../src/shell/images/image-actions.js';
 import { resourceBufferFromUrl } from '../../../src/shell/images/resource.js';
 import type { PowerShellRunner } from '../../../src/shell/images/windows-clipboard.js';
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'quor-images-')));
-const png = writePng({ width: 2, height: 1, data: Buffer.from([255, 0, 0, 255, 0, 0, 255, 255]) });
+const png = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
+  'base64',
+);
 const dataUrl = `data:image/png;base64,${png.toString('base64')}`;
 
 const answers: Record<string, (response: ServerResponse) => void> = {
@@ -117,7 +117,22 @@ test('suggests a name for a saved image', () => {
   }
 });
 
-/** The handlers over the engine's own clipboard and a user who saves to `savePath`, or cancels without one. */
+/** Holds the last text or image. */
+function fakeClipboard(): Clipboard {
+  let held: string | Buffer = '';
+  return {
+    writeText: async (text) => {
+      held = text;
+    },
+    readText: async () => (typeof held === 'string' ? held : ''),
+    writeImage: async (bytes) => {
+      held = Buffer.from(bytes);
+    },
+    readImage: async () => (typeof held === 'string' ? null : held),
+  };
+}
+
+/** The handlers over a user who saves to `savePath`, or cancels without one. */
 function desk({ savePath, ...options }: { savePath?: string; isWsl?: boolean; runPowerShell?: PowerShellRunner } = {}) {
   const asked: FileDialogOptions[] = [];
   const dialog = {
@@ -126,7 +141,7 @@ function desk({ savePath, ...options }: { savePath?: string; isWsl?: boolean; ru
       return { canceled: !savePath, filePath: savePath };
     },
   } as unknown as Dialogs;
-  const clipboard = createClipboard();
+  const clipboard = fakeClipboard();
   const userDataFolder = join(root, 'user data');
   const engine = { clipboard, dialog };
   const handlers = imageHandlers({ engine, getMainWindow: () => null, userDataFolder, isWsl: false, ...options });
@@ -142,10 +157,8 @@ test('saves and copies the image behind an address', async () => {
   assert.equal(await desk().handlers['quor:saveImageFromUrl'](dataUrl), false);
   await assert.rejects(async () => handlers['quor:saveImageFromUrl'](undefined), { message: 'Missing URL' });
 
-  const engine = { clipboard, nativeImage: { createFromBuffer } };
-  await copyImageFromUrl(dataUrl, engine);
-  assert.deepEqual(clipboard.readImage().getSize(), { width: 2, height: 1 });
-  await assert.rejects(copyImageFromUrl('data:,text', engine), { message: 'Could not read image' });
+  await copyImageFromUrl(dataUrl, { clipboard });
+  assert.deepEqual(await clipboard.readImage(), png);
 });
 
 test('keeps images for the message composer', async () => {
@@ -170,13 +183,13 @@ test('keeps images for the message composer', async () => {
     await assert.rejects(async () => save(image), { message: 'saveImageBuffer: missing data' });
   }
 
-  assert.equal(handlers['quor:writeClipboard']('text'), true);
+  assert.equal(await handlers['quor:writeClipboard']('text'), true);
   assert.equal(await handlers['quor:saveClipboardImage'](), '');
-  clipboard.writeImage(createFromBuffer(png));
+  await clipboard.writeImage(png);
   const pasted = await handlers['quor:saveClipboardImage']();
-  assert.deepEqual(createFromBuffer(readFileSync(pasted)).getSize(), { width: 2, height: 1 });
-  assert.equal(handlers['quor:writeClipboard'](undefined), true);
-  assert.equal(clipboard.readText(), '');
+  assert.deepEqual(readFileSync(pasted), png);
+  assert.equal(await handlers['quor:writeClipboard'](undefined), true);
+  assert.equal(await clipboard.readText(), '');
 });
 
 test('asks Windows for the image when WSL has none', async () => {

@@ -216,7 +216,7 @@ test('Links leave for the system, and menu, clipboard and keys work on the real 
   await engine.test.clickAt(window, 60, 35, { button: 'right' });
   await until('there is a menu', () => menus === 1);
   engine.test.menu?.click('Copy Link');
-  assert.equal(engine.clipboard.readText(), 'https://example.com/');
+  await until('the link is copied', async () => (await engine.clipboard.readText()) === 'https://example.com/');
 
   page.setZoomFactor(2);
   await untilPage('devicePixelRatio === 2');

@@ -1,7 +1,5 @@
 import { createServer, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { deflateSync } from 'node:zlib';
-import { chunk, PALETTE, PNG_SIGNATURE } from '../image/png-format.js';
 
 /** Features that a view may use once a permission handler grants them. */
 const VIEW_FEATURES = ['geolocation', 'microphone', 'camera', 'fullscreen', 'clipboard-read', 'clipboard-write'];
@@ -19,7 +17,7 @@ const MANIFEST = JSON.stringify({
     // Every site can be shown, and whether it may is decided each time.
     ...VIEW_FEATURES.map((feature) => [feature, ['*']]),
   ]),
-  icons: [{ src: '/icon.png', sizes: '512x512', type: 'image/png' }],
+  icons: [{ src: '/icon.svg', sizes: 'any', type: 'image/svg+xml' }],
 });
 
 /** The page that holds every native view as a frame. Its script is put in over the protocol. */
@@ -34,31 +32,9 @@ const HEADERS = {
     "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; frame-src 'self' https: http: blob: data:; connect-src 'self'; require-trusted-types-for 'script'; object-src 'none'; base-uri 'none'",
 };
 
-/** The letter Q in white on blue, in the size that an installable app must bring. */
-function icon(): Buffer {
-  const size = 512;
-  const rows = Buffer.alloc((size + 1) * size);
-  for (let y = 0; y < size; y++) {
-    for (let x = 0; x < size; x++) {
-      const [across, down] = [x - size / 2, y - size / 2];
-      const distance = Math.hypot(across, down);
-      const isTail = Math.abs(across - down) < 38 && across + down > 130 && across + down < 350;
-      rows[y * (size + 1) + 1 + x] = isTail || (distance > 118 && distance < 172) ? 1 : 0;
-    }
-  }
-  const header = Buffer.alloc(13);
-  header.writeUInt32BE(size, 0);
-  header.writeUInt32BE(size, 4);
-  // Eight bits for each pixel, which name a colour of the palette.
-  header.set([8, PALETTE], 8);
-  return Buffer.concat([
-    PNG_SIGNATURE,
-    ...chunk('IHDR', header),
-    ...chunk('PLTE', Buffer.from('2563c9ffffff', 'hex')),
-    ...chunk('IDAT', deflateSync(rows)),
-    ...chunk('IEND', Buffer.alloc(0)),
-  ]);
-}
+/** The letter Q in white on blue. */
+const ICON = `<svg xmlns="http://www.w3.org/2000/svg" width="512" height="512" fill="none" stroke="#fff" stroke-width="54">
+<path fill="#2563c9" stroke="none" d="M0 0h512v512H0z"/><circle cx="256" cy="256" r="145"/><path d="m321 321 110 110"/></svg>`;
 
 export interface HostServer {
   port: number;
@@ -67,13 +43,13 @@ export interface HostServer {
 
 /** Serves the host page to the engine's own Chromium. It gives away nothing, so it needs no login. */
 export async function startHostServer(): Promise<HostServer> {
-  const answer = (response: ServerResponse, type: string, body: string | Buffer) =>
+  const answer = (response: ServerResponse, type: string, body: string) =>
     response.writeHead(200, { ...HEADERS, 'Content-Type': type }).end(body);
   const server: Server = createServer((request, response) => {
     if (request.url === '/') answer(response, 'text/html', HOST_PAGE);
     else if (request.url === '/.well-known/manifest.webmanifest') {
       answer(response, 'application/manifest+json', MANIFEST);
-    } else if (request.url === '/icon.png') answer(response, 'image/png', icon());
+    } else if (request.url === '/icon.svg') answer(response, 'image/svg+xml', ICON);
     else response.writeHead(404, HEADERS).end('Not found');
   });
   await new Promise<void>((resolve, reject) => {

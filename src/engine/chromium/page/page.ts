@@ -1,7 +1,8 @@
 import type {
+  CaptureOptions,
   LoadOptions,
-  NativeImage,
   NavigationHistory,
+  Picture,
   ProcessGoneReason,
   Rectangle,
   WebContents,
@@ -23,6 +24,7 @@ import { startAddress, toOuter, withoutFragment } from '../protocol/addresses.js
 import type { ProtocolSession } from '../protocol/connection.js';
 import { createEvent, TypedEmitter } from '../protocol/emitter.js';
 import { evaluate } from '../protocol/page-script.js';
+import { capture } from './capture.js';
 import { translateCommand, translateMessage } from './commands.js';
 import { followConsole } from './console-messages.js';
 import { PageDebugger } from './debugger.js';
@@ -469,18 +471,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     await this.#browser.host.ask('clearData', this.id, types);
   }
 
-  async capturePage(area?: Rectangle): Promise<NativeImage> {
-    const { width, height } = this.surface.bounds;
-    if (!this.surface.fills && (width === 0 || height === 0)) {
-      return this.#browser.options.image(new Uint8Array());
-    }
-    const clip = area ? { ...area, scale: 1 } : undefined;
-    const { data } = await this.painting.during(() =>
-      this.ask((session) =>
-        session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true, ...(clip ? { clip } : {}) }),
-      ),
-    );
-    return this.#browser.options.image(Buffer.from(data, 'base64'));
+  async capturePage(area?: Rectangle, options: CaptureOptions = {}): Promise<Picture> {
+    return capture(this, this.#browser.host, area, options);
   }
 
   /** While its client holds a mouse button, the person's pointer does not reach the page. */

@@ -3,16 +3,13 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { createClipboard } from '../../../../src/engine/chromium/desktop/clipboard.js';
 import { createDesktopShell, createRecordedShell } from '../../../../src/engine/chromium/desktop/desktop-shell.js';
 import {
   createNotifications,
   createRecordedNotifications,
 } from '../../../../src/engine/chromium/desktop/notification.js';
 import { createScreen } from '../../../../src/engine/chromium/desktop/screen.js';
-import { createFromBuffer } from '../../../../src/engine/chromium/image/native-image.js';
 import { createRecords, createTestSettings } from '../../../../src/engine/chromium/start/records.js';
-import { buildPng } from '../image/build-png.js';
 
 test('in tests the desktop is only told about', async () => {
   const { records, record } = createRecords(true);
@@ -83,15 +80,6 @@ test('the desktop gets addresses and paths as they are', { skip: process.platfor
   standIns(t, { 'xdg-open': 3 });
   await assert.rejects(shell.openExternal('https://a.test/'), /code 3/);
   assert.match(await shell.openPath('/etc/hosts'), /code 3/);
-});
-
-test('the clipboard holds the last text or image', () => {
-  const clipboard = createClipboard();
-  assert.deepEqual([clipboard.readText(), clipboard.readImage().isEmpty()], ['', true]);
-  clipboard.writeImage(createFromBuffer(buildPng({ colour: 2, depth: 8 }, 3, 2).png));
-  assert.deepEqual(clipboard.readImage().getSize(), { width: 3, height: 2 });
-  clipboard.writeText('a');
-  assert.deepEqual([clipboard.readText(), clipboard.readImage().isEmpty()], ['a', true]);
 });
 
 test('a rectangle belongs to the display that shows most of it', () => {

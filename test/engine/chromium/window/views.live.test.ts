@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { readPng } from '../../../../src/engine/chromium/image/png-reader.js';
 import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
-import { addView, load, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { addView, colorsAt, load, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
 
 const plain = (color: string) => `<body style="margin:0;background:${color}"><script>
@@ -31,11 +30,7 @@ after(async () => {
   await site.close();
 });
 
-/** The colour at a place of a picture, as "rrggbb". */
-function colorAt(png: Buffer, x: number, y: number): string {
-  const { data, width } = readPng(png);
-  return Buffer.from(data).toString('hex', (y * width + x) * 4, (y * width + x) * 4 + 3);
-}
+const colors = (picture: Buffer, ...places: [x: number, y: number][]) => colorsAt(window.webContents, picture, places);
 
 const clicksOf = (page: WebContents) => page.executeJavaScript('clicks.splice(0).join(" ")');
 
@@ -44,17 +39,14 @@ test('views are shown and clicked in their order; hidden ones are neither, but c
   const { view: clear, page: clearPage } = addView(engine, window, [200, 100, 300, 200]);
   clear.setBackgroundColor('#00000000');
   await Promise.all([load(redPage, site.url('/red')), load(clearPage, site.url('/clear'))]);
+  // A page has loaded before it is drawn.
+  await Promise.all([redPage.capturePage(), clearPage.capturePage()]);
   const look = async () => {
     const picture = await engine.test.picture(window);
     await engine.test.clickAt(window, 210, 110);
     return {
       // Both views, the lower one through the upper one, the window's page through that, and the window's page itself.
-      colors: [
-        [210, 110],
-        [300, 200],
-        [400, 200],
-        [10, 10],
-      ].map(([x, y]) => colorAt(picture, x!, y!)),
+      colors: await colors(picture, [210, 110], [300, 200], [400, 200], [10, 10]),
       clicks: [await clicksOf(redPage), await clicksOf(clearPage), await clicksOf(window.webContents)],
     };
   };
@@ -67,14 +59,14 @@ test('views are shown and clicked in their order; hidden ones are neither, but c
   assert.deepEqual(await look(), { colors: ['ffffff', 'ffffff', 'ffffff', 'ffffff'], clicks: ['', '', '210,110'] });
 
   const captured = await redPage.capturePage(undefined, { stayHidden: true });
-  assert.deepEqual(captured.getSize(), { width: 300, height: 200 });
-  assert.equal(colorAt(captured.toPNG(), 10, 10), 'ff0000');
+  assert.deepEqual([captured.width, captured.height], [300, 200]);
+  assert.deepEqual(await colors(captured.bytes, [10, 10]), ['ff0000']);
   redPage.debugger.attach('1.3');
   const { data } = (await redPage.debugger.sendCommand('Page.captureScreenshot', { format: 'png' })) as {
     data: string;
   };
-  assert.equal(colorAt(Buffer.from(data, 'base64'), 10, 10), 'ff0000');
-  assert.equal(colorAt(await engine.test.picture(window), 60, 60), 'ffffff');
+  assert.deepEqual(await colors(Buffer.from(data, 'base64'), [10, 10]), ['ff0000']);
+  assert.deepEqual(await colors(await engine.test.picture(window), [60, 60]), ['ffffff']);
   redPage.close();
   clearPage.close();
 });

@@ -80,7 +80,8 @@ for (const windowManager of [false, true]) {
       // The agent goes on with its pages meanwhile.
       const { page } = addView(engine, window, [0, 0, 300, 200]);
       await load(page, PAGE);
-      assert.deepEqual((await page.capturePage()).getSize(), { width: 300, height: 200 });
+      const { width, height } = await page.capturePage();
+      assert.deepEqual([width, height], [300, 200]);
       assert.equal(await page.executeJavaScript('document.visibilityState'), 'visible');
       page.close();
       window.restore();

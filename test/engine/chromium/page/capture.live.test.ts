@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { BrowserWindow, Picture } from '../../../../src/engine/contract.js';
+import { addView, colorsAt, load, startEngine, type TestEngine } from '../../../harness/engine.js';
+
+/** Two columns, red and blue, far down in a page that is yellow above. */
+const PAGE = `data:text/html,<body style="margin:0;background:yellow"><div style="height:2000px"></div>
+<div style="height:900px;background:linear-gradient(90deg,red 50vw,blue 50vw)"></div><script>scrollTo(0, 2000)</script>`;
+
+let engine: TestEngine;
+let window: BrowserWindow;
+
+before(async () => {
+  engine = await startEngine({ switches: { 'force-device-scale-factor': '2', 'hide-scrollbars': undefined } });
+  window = new engine.BrowserWindow({ show: true, width: 800, height: 600 });
+  await load(window.webContents, 'data:text/html,');
+});
+after(() => engine.stop());
+
+test('pictures show what the user sees, in the size and format that were asked for', async () => {
+  const { page, view } = addView(engine, window, [50, 50, 300, 200]);
+  await load(page, PAGE);
+  page.setZoomFactor(1.5);
+  const facts = async ({ width, height, bytes }: Picture) => ({
+    size: [width, height],
+    format: bytes.toString('latin1', 1, 4) === 'PNG' ? 'png' : bytes.readUInt16BE() === 0xffd8 ? 'jpeg' : 'unknown',
+    colors: await colorsAt(window.webContents, bytes, [
+      [1, 1],
+      [width - 2, height - 2],
+    ]),
+  });
+  const both = ['ff0000', '0000ff'];
+  assert.deepEqual(await facts(await page.capturePage()), { size: [600, 400], format: 'png', colors: both });
+  const small = await page.capturePage(undefined, { maxWidth: 150, format: 'jpeg', quality: 82 });
+  assert.deepEqual({ ...(await facts(small)), colors: 0 }, { size: [150, 100], format: 'jpeg', colors: 0 });
+  const large = await page.capturePage(undefined, { maxWidth: 2000 });
+  assert.deepEqual(await facts(large), { size: [600, 400], format: 'png', colors: both });
+  const right = await page.capturePage({ x: 160, y: 20, width: 100, height: 50 }, { maxWidth: 100 });
+  assert.deepEqual(await facts(right), { size: [100, 50], format: 'png', colors: ['0000ff', '0000ff'] });
+  view.setBounds({ x: 0, y: 0, width: 0, height: 100 });
+  assert.deepEqual(await page.capturePage(), { width: 0, height: 0, bytes: Buffer.alloc(0) });
+  page.close();
+});
