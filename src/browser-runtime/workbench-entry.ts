@@ -51,6 +51,8 @@ export interface WorkbenchEntry {
   /** Where the drawn cursor went last. */
   _cursorX?: number;
   _cursorY?: number;
+  /** The protocol session of the frame that it is drawn in; none for the tab's own page. */
+  _cursorSession?: string | undefined;
   /** Where the real pointer went last. */
   _lastMouseX?: number;
   _lastMouseY?: number;

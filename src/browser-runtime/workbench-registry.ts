@@ -25,7 +25,12 @@ export const workbenchRegistryOperations = {
     if (held?.webContents === webContents) return held;
     if (held) this.unregisterWorkbench(id).catch(ignoreRelease);
 
-    const client = new DebuggerClient({ id, webContents, eventBus: this.eventBus });
+    const client = new DebuggerClient({
+      id,
+      webContents,
+      eventBus: this.eventBus,
+      aroundPicture: (take) => this._withoutVisuals(entry, take),
+    });
     const entry = {
       id,
       sessionId: sessionKey(id),
@@ -96,6 +101,7 @@ export const workbenchRegistryOperations = {
     entry._interventionArmed = false;
     entry._operatingFrameScript = null;
     enablePageDomains(entry.client);
+    this._checkOperatingFrame(entry);
   },
 
   _sessionIdForEntry(entry: { id: string; sessionId?: string }): string {
@@ -111,6 +117,7 @@ export const workbenchRegistryOperations = {
       url: frame.url ?? '',
       committedAt: Date.now(),
     };
+    this._checkOperatingFrame(entry);
   },
 
   _documentStateSnapshot(entry: { documentState?: DocumentState }): DocumentState {

@@ -22,6 +22,8 @@ export interface DebuggerClientOptions {
   webContents: DebuggedContents | null | undefined;
   eventBus?: BrowserRuntimeEventBus | undefined;
   commandTimeoutMs?: number | undefined;
+  /** Takes each picture of the page, after what must not be on it has gone. */
+  aroundPicture?: (<Result>(take: () => Promise<Result>) => Promise<Result>) | undefined;
 }
 
 /**
@@ -35,14 +37,16 @@ export class DebuggerClient {
   closed = false;
   #webContents: DebuggedContents | null;
   #eventBus: BrowserRuntimeEventBus | undefined;
+  readonly #aroundPicture: DebuggerClientOptions['aroundPicture'];
   /** Kept, because a destroyed page may no longer give it. */
   #debugger: Debugger | null = null;
 
-  constructor({ id, webContents, eventBus, commandTimeoutMs }: DebuggerClientOptions) {
+  constructor({ id, webContents, eventBus, commandTimeoutMs, aroundPicture }: DebuggerClientOptions) {
     this.id = String(id);
     this.commandTimeoutMs = timeLimit(commandTimeoutMs) ?? DEFAULT_COMMAND_TIMEOUT_MS;
     this.#webContents = webContents ?? null;
     this.#eventBus = eventBus;
+    this.#aroundPicture = aroundPicture;
   }
 
   async attach(): Promise<true> {
@@ -69,10 +73,11 @@ export class DebuggerClient {
       new BrowserRuntimeError('CDP_COMMAND_TIMEOUT', `CDP command timed out after ${timeoutMs}ms: ${method}`),
       { method },
     );
+    const send = () => channel.sendCommand(method, params ?? {}, sessionId || undefined);
     let timer: NodeJS.Timeout | undefined;
     try {
       return await Promise.race([
-        channel.sendCommand(method, params ?? {}, sessionId || undefined),
+        method === 'Page.captureScreenshot' && this.#aroundPicture ? this.#aroundPicture(send) : send(),
         new Promise<never>((_, reject) => {
           timer = setTimeout(() => reject(timeout), timeoutMs);
         }),

@@ -67,6 +67,7 @@ export function moveAgentCursor(
     return created;
   };
 
+  addRules('__quor_true_focus_style', rules);
   const found = document.getElementById('__quor_cursor') as Cursor | null;
   const cursor = found ?? createCursor();
   const remembered = mapped(move.start);
@@ -100,7 +101,6 @@ export function moveAgentCursor(
   };
   /** Four corner marks that settle round a box from further out. */
   const createFocusFrame = (largestCorner: number, distance: number) => {
-    addRules('__quor_true_focus_style', rules);
     const frame = document.createElement('div') as FocusFrame;
     frame.className = '__quor_true_focus_frame';
     frame.setAttribute('aria-hidden', 'true');
@@ -153,6 +153,10 @@ export function moveAgentCursor(
     follow();
   }
   return true;
+}
+
+export function removeCursor(): void {
+  document.getElementById('__quor_cursor')?.remove();
 }
 
 /** Whether there was a ring to remove. */

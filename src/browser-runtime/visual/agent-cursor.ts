@@ -1,7 +1,7 @@
 import { callText } from '../../base/page-script.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
-import { type CursorMove, fadeFocusRing, moveAgentCursor } from './agent-cursor.page.js';
+import { type CursorMove, fadeFocusRing, moveAgentCursor, removeCursor } from './agent-cursor.page.js';
 import { CURSOR_GRAPHIC } from './cursor-graphic.js';
 import { travelTime } from './travel-time.js';
 import { addStyleRules, createLayer } from './visual-style.page.js';
@@ -9,6 +9,8 @@ import { addStyleRules, createLayer } from './visual-style.page.js';
 /** After the glide, so that the user sees the cursor arrive before the press. */
 const BEFORE_CLICK_MS = 70;
 const LONGEST_WAIT_WITHOUT_CLICK_MS = 200;
+/** A page that hangs or is on its way to another one draws later, and the input doesn't wait for it. */
+const LONGEST_ANSWER_MS = 1000;
 /** Beyond the longest glide, the page takes presses for the agent's. */
 export const ACTING_MARGIN_MS = 700;
 
@@ -29,6 +31,7 @@ const FOCUS_RULES = `
 .__quor_true_focus_top_right { top: -10px; right: -10px; border-width: 3px 3px 0 0; border-top-right-radius: 3px }
 .__quor_true_focus_bottom_left { bottom: -10px; left: -10px; border-width: 0 0 3px 3px; border-bottom-left-radius: 3px }
 .__quor_true_focus_bottom_right { bottom: -10px; right: -10px; border-width: 0 3px 3px 0; border-bottom-right-radius: 3px }
+@media print { #__quor_cursor, .__quor_true_focus_frame { display: none !important } }
 @media (prefers-reduced-motion: reduce) {
   .__quor_true_focus_frame, .__quor_true_focus_corner { transition: none !important }
 }
@@ -59,8 +62,10 @@ export const agentCursorOperations = {
   ): Promise<void> {
     if (!this.operatingVisuals || !entry.client) return;
     const target = { x: Number(x) || 0, y: Number(y) || 0 };
-    const { _cursorX: lastX, _cursorY: lastY } = entry;
-    const start = Number.isFinite(lastX) && Number.isFinite(lastY) ? { x: lastX!, y: lastY! } : target;
+    const { _cursorX: lastX, _cursorY: lastY, _cursorSession: lastSession } = entry;
+    const isSameFrame = lastSession === (sessionId || undefined);
+    const isKnown = Number.isFinite(lastX) && Number.isFinite(lastY) && isSameFrame;
+    const start = isKnown ? { x: lastX!, y: lastY! } : target;
     const distance = Math.hypot(target.x - start.x, target.y - start.y);
     const glide = distance <= 1 ? this.cursorGlideMs : Math.round(travelTime(distance, this.cursorGlideMaxMs));
 
@@ -76,11 +81,16 @@ export const agentCursorOperations = {
       easing: this.cursorEasing,
       acting: this.cursorGlideMaxMs + ACTING_MARGIN_MS,
     };
+    if (!isSameFrame && lastX !== undefined) {
+      // Its frame is another document, which would keep a cursor of its own.
+      entry.client.send('Runtime.evaluate', { expression: callText(removeCursor) }, lastSession).catch(ignoreFailure);
+    }
     const helpers = [addStyleRules, createLayer, travelTime] as const;
     const expression = callText(moveAgentCursor, ...helpers, FOCUS_RULES, CURSOR_GRAPHIC, move);
-    await entry.client.send('Runtime.evaluate', { expression, returnByValue: true }, sessionId).catch(ignoreFailure);
-    entry._cursorX = target.x;
-    entry._cursorY = target.y;
+    await entry.client
+      .send('Runtime.evaluate', { expression, returnByValue: true }, sessionId, LONGEST_ANSWER_MS)
+      .catch(ignoreFailure);
+    Object.assign(entry, { _cursorX: target.x, _cursorY: target.y, _cursorSession: sessionId || undefined });
     await this._sleep(click ? glide + BEFORE_CLICK_MS : Math.min(glide, LONGEST_WAIT_WITHOUT_CLICK_MS));
   },
 

@@ -121,3 +121,18 @@ export function removeOperatingVisuals(): true {
   }
   return true;
 }
+
+/** For the moment of a picture. Comes back softly, so that the user sees a breath and not a flash. */
+export function hideOperatingVisuals(isHidden: boolean): void {
+  const page = window as Window & { __quorVisualsReturn?: ReturnType<typeof setTimeout> };
+  clearTimeout(page.__quorVisualsReturn);
+  // Nobody may be left to bring them back.
+  if (isHidden) page.__quorVisualsReturn = setTimeout(hideOperatingVisuals, 5000, false);
+  const drawn = '#__quor_operating_frame, #__quor_cursor, .__quor_true_focus_frame';
+  for (const element of document.querySelectorAll<HTMLElement>(drawn)) {
+    if (isHidden) element.style.setProperty('filter', 'opacity(0)', 'important');
+    else if (element.style.removeProperty('filter')) {
+      element.animate({ filter: ['opacity(0)', 'opacity(1)'] }, { duration: 240, easing: 'ease-out' });
+    }
+  }
+}

@@ -2,7 +2,7 @@ import { callText } from '../../base/page-script.js';
 import { sessionKey } from '../rpc-request.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
-import { drawOperatingFrame, removeOperatingVisuals } from './operating-frame.page.js';
+import { drawOperatingFrame, hideOperatingVisuals, removeOperatingVisuals } from './operating-frame.page.js';
 import { addStyleRules, createLayer } from './visual-style.page.js';
 
 const CLEANUP_RETRY_MS = 100;
@@ -32,6 +32,7 @@ const FRAME_RULES = `
   75%, 98% { opacity: 1 }
   100% { transform: translate3d(0, -100vh, 0); opacity: 0 }
 }
+@media print { #__quor_operating_frame { display: none !important } }
 @media (prefers-reduced-motion: reduce) { #__quor_operating_frame * { animation: none !important } }
 `;
 
@@ -110,9 +111,35 @@ export const operatingFrameOperations = {
     const unregistered = await outcome(unregisterFrameScript(entry));
     if (!isCurrent()) return false;
     const cleanUp = { expression: callText(removeOperatingVisuals), returnByValue: true };
+    if (entry._cursorSession) entry.client.send('Runtime.evaluate', cleanUp, entry._cursorSession).catch(() => {});
     const cleaned = await outcome(entry.client.send('Runtime.evaluate', cleanUp));
     const isClean = cleaned === 'done' || (cleaned === 'failed' && (await cleanUpWithoutDebugger(entry)));
     return unregistered === 'done' && isClean && isCurrent();
+  },
+
+  /**
+   * After a new document or attachment. A page that crashed or hung may have kept the frame of an ended turn, and one
+   * that came back or was built anew in the middle of a turn lacks it.
+   */
+  _checkOperatingFrame(entry: WorkbenchEntry): void {
+    const { id, sessionId } = entry;
+    if (!this.operatingVisuals || this.isOperatingVisualTransitionPending(sessionId)) return;
+    const isWanted = this._isControlActive(sessionId) && this._activeTabId(sessionId) === id;
+    if (isWanted !== Boolean(entry._operatingFrameScript)) this._queueOperatingReconcile(sessionId).catch(() => {});
+  },
+
+  /** Runs what takes a picture of the tab while its pages show nothing of the agent. */
+  async _withoutVisuals<Result>(entry: WorkbenchEntry, take: () => Promise<Result>): Promise<Result> {
+    const hasVisuals = entry._operating || entry._cursorX !== undefined;
+    if (!this.operatingVisuals || !hasVisuals) return take();
+    const setHidden = async (isHidden: boolean) => {
+      const request = { expression: callText(hideOperatingVisuals, isHidden), returnByValue: true };
+      const sessions = new Set([undefined, entry._cursorSession]);
+      const work = [...sessions].map((id) => entry.client.send('Runtime.evaluate', request, id, PAGE_ANSWER_MS));
+      await Promise.allSettled(work);
+    };
+    await setHidden(true);
+    return take().finally(() => void setHidden(false));
   },
 
   _operatingFrameCreateJs(): string {
