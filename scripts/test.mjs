@@ -5,6 +5,8 @@ import { lint } from './check.mjs';
 import { main, setup, step } from './setup.mjs';
 
 main(() => {
+  // Observations would write into the developer's own Quor home.
+  process.env.QUOR_DOM_PIPELINE_LOG ??= 'off';
   const args = process.argv.slice(2);
   const unit = args.includes('--unit');
   const picked = args.filter((arg) => !arg.startsWith('--'));
