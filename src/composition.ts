@@ -42,6 +42,7 @@ export function compose(engine: Engine, earlyShell: EarlyShell): Composed {
     getWindowState: () => mainWindow!.state,
     ensureBrowserRuntimeServer: () => browser.ensureBrowserRuntimeServer(),
     scheduleSupportDiagnosticReconcile: () => {},
+    onBackendGone: () => browser.endAgentTurns('backend-exit'),
     load: {
       schemes: () => declareMediaProtocol(engine.protocol),
       workbench: (shell) => {

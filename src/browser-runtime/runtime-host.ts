@@ -14,12 +14,10 @@ import { DEFAULT_TUNING, type RuntimeTuning } from './runtime-tuning.js';
 import { installSessionOperations, type SessionOperations } from './session/session-operations.js';
 import type { BrowserContext, InterventionLatch, TabGroup } from './session/session-state.js';
 import type { ControlState } from './visual/control-state.js';
+import { REPORT_BINDING } from './visual/takeover-watch.js';
 import { installVisualOperations, type VisualOperations } from './visual/visual-operations.js';
 import type { WorkbenchEntry } from './workbench-entry.js';
 import { type WorkbenchRegistryOperations, workbenchRegistryOperations } from './workbench-registry.js';
-
-/** What the page's takeover watch calls when the user presses the pointer. */
-export const TAKEOVER_BINDING = '__quorUserIntervened';
 
 type UrlPolicyOperations = typeof urlPolicyOperations;
 
@@ -93,7 +91,7 @@ export class ElectronBrowserRuntime {
     Object.assign(this, DEFAULT_TUNING);
     this.eventBus.on(EVENT_TYPES.CDP_ATTACHED, ({ payload }) => this._renewAttachment(payload.id));
     this.eventBus.on(EVENT_TYPES.CDP_MESSAGE, ({ payload }) => {
-      if (payload.method !== 'Runtime.bindingCalled' || payload.params.name !== TAKEOVER_BINDING) return;
+      if (payload.method !== 'Runtime.bindingCalled' || payload.params.name !== REPORT_BINDING) return;
       const entry = this.workbenches.get(payload.id);
       if (entry) entry.interventionPending = true;
       this.eventBus.emit(EVENT_TYPES.USER_INTERVENED, { id: payload.id });

@@ -88,7 +88,8 @@ export const workbenchRegistryOperations = {
     await entry.client.attach();
     // Actions on the page itself do without its other targets, and the next one tries again.
     await entry.targetManager.start();
-    if (this.operatingVisuals) await this._armInterventionWatch(entry);
+    // Not awaited: it stands before the next command, and a page that hangs or shows a dialog doesn't answer.
+    if (this.operatingVisuals) this._armInterventionWatch(entry).catch(() => {});
   },
 
   /**

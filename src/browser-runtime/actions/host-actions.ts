@@ -76,7 +76,9 @@ export const hostActionOperations = {
       const page: ReturnType<typeof readPageState> = result.value;
       assertAllowed();
       const now = Date.now();
-      const isIdle = page.readyState === 'complete' && entry.watchdog.pendingSettleCount() === 0;
+      // Until its document comes, a new tab shows an empty one that is complete.
+      const isLoading = entry.webContents.isLoadingMainFrame?.() || page.readyState !== 'complete';
+      const isIdle = !isLoading && entry.watchdog.pendingSettleCount() === 0;
       idleSince = isIdle ? (idleSince ?? now) : null;
       const settled = idleSince !== null && now - idleSince >= idleMs;
       if (settled || now >= ends) return { settled, ...page };

@@ -68,12 +68,14 @@ export class DebuggerClient {
       throw new BrowserRuntimeError('CDP_RESOURCE_LOAD_BLOCKED', `${method} is not available. Open the URL in a tab.`);
     }
     const timeoutMs = timeLimit(timeoutOverrideMs) ?? this.commandTimeoutMs;
+    // A script that nobody waits for any more must not go on to block the page and all that share its process.
+    const limits = method === 'Runtime.evaluate' ? { timeout: timeoutMs } : {};
     // Made before the wait, so that its stack names the caller.
     const timeout = Object.assign(
       new BrowserRuntimeError('CDP_COMMAND_TIMEOUT', `CDP command timed out after ${timeoutMs}ms: ${method}`),
       { method },
     );
-    const send = () => channel.sendCommand(method, params ?? {}, sessionId || undefined);
+    const send = () => channel.sendCommand(method, { ...limits, ...params }, sessionId || undefined);
     let timer: NodeJS.Timeout | undefined;
     try {
       return await Promise.race([

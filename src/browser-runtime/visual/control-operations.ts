@@ -105,6 +105,12 @@ export const controlOperations = {
     });
   },
 
+  /** For turns that nobody is left to end. */
+  async endAllControl(reason: string): Promise<void> {
+    const active = [...this._controlStates.values()].filter((state) => state.active);
+    await Promise.all(active.map(({ sessionId }) => this.endControl(sessionId, { force: true, reason })));
+  },
+
   controlState(id: string): ControlSnapshot {
     const session = this._controlSessionId(id);
     const state = this._controlStates.get(session);

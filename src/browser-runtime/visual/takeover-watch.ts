@@ -5,7 +5,8 @@ import type { WorkbenchEntry } from '../workbench-entry.js';
 import { ACTING_MARGIN_MS } from './agent-cursor.js';
 import { openActingWindow, watchForUser } from './takeover-watch.page.js';
 
-const REPORT_BINDING = '__quorUserIntervened';
+/** What the watch calls in the page. */
+export const REPORT_BINDING = '__quorUserIntervened';
 
 /** Notices the user's own hand in a page that the agent has. */
 export const takeoverWatchOperations = {

@@ -40,6 +40,8 @@ export interface SupervisorOptions {
   scheduleSupportDiagnosticReconcile(delayMs: number): void;
   /** Reaches the UI page, or nobody. */
   sendBackendExit(notice: BackendExit): void;
+  /** At the end of every backend, one that the shell stopped too, and before the next one starts. */
+  onBackendGone(): void;
   ports?: PortRange;
   readyTimeoutMs?: number;
   /** How long a stopped backend may take to end by itself. */
@@ -224,6 +226,7 @@ export class BackendSupervisor {
       this.#onChildError(start, child, error);
     });
     child.once('exit', (code, signal) => {
+      this.#options.onBackendGone();
       const handle = () => this.#onChildExit(start, child, code, signal);
       // The error of a failed start quotes the child's last words.
       if (start.state === 'starting') afterOutput(child, handle);

@@ -44,7 +44,7 @@ export type ReadySteps = Record<Exclude<ReadyStep, OwnReadyStep>, (shell: Shell)
 export interface ShellHooks
   extends Pick<
     SupervisorOptions,
-    'getWindowState' | 'ensureBrowserRuntimeServer' | 'scheduleSupportDiagnosticReconcile'
+    'getWindowState' | 'ensureBrowserRuntimeServer' | 'scheduleSupportDiagnosticReconcile' | 'onBackendGone'
   > {
   getMainWindow(): BrowserWindow | null;
   load: LoadSteps;
@@ -102,6 +102,7 @@ function buildServices({ app }: Engine, earlyShell: EarlyShell, hooks: ShellHook
     recordSupportDiagnostic: (kind, payload) =>
       recordSupportDiagnostic(support?.supportDiagnosticsStore ?? null, kind, payload),
     scheduleSupportDiagnosticReconcile: hooks.scheduleSupportDiagnosticReconcile,
+    onBackendGone: hooks.onBackendGone,
     sendBackendExit: (notice) => send('quor:backend-exit', notice),
   });
   const quit = new QuitSequence({

@@ -2,7 +2,7 @@ import type { ContentView } from '../../engine/contract.js';
 import { browserHandlers } from './channels.js';
 import { reapOrphanDraftPartitions } from './partitions.js';
 import { hideAllBrowserViews, releaseBrowserViewsForClosedWindow } from './primary-surface.js';
-import { closeBrowserRuntime, ensureBrowserRuntimeServer } from './runtime.js';
+import { closeBrowserRuntime, endAgentTurns, ensureBrowserRuntimeServer } from './runtime.js';
 import { syncAllSessionBackgroundThrottling } from './throttling.js';
 import { BrowserWorkbench, type WorkbenchOptions } from './workbench.js';
 
@@ -27,6 +27,7 @@ export function setUpBrowser(options: WorkbenchOptions) {
     },
     reapOrphanDraftPartitions: () => reapOrphanDraftPartitions(host),
     ensureBrowserRuntimeServer: () => ensureBrowserRuntimeServer(host),
+    endAgentTurns: (reason: string) => endAgentTurns(host, reason),
     closeBrowserRuntime: () => closeBrowserRuntime(host),
   };
 }

@@ -91,6 +91,13 @@ export function ensureBrowserRuntimeServer(host: BrowserWorkbench): Promise<Runn
   return started;
 }
 
+/** When the agent has gone without ending them: the tabs are the user's again. */
+export function endAgentTurns(host: BrowserWorkbench, reason: string): void {
+  host.browserRuntime
+    ?.endAllControl(reason)
+    .catch((error) => host._browserLog(`ending the agent's turns failed: ${errorText(error)}`));
+}
+
 /** For the quit, which waits for neither. */
 export function closeBrowserRuntime(host: BrowserWorkbench): void {
   const server = host.browserRuntimeServerInfo;

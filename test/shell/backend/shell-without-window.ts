@@ -105,6 +105,7 @@ export async function shellWithoutWindow(t: TestContext, { commands = [], env = 
     reportBootFault: (reason, message) => faults.reportBootFault(reason, message),
     recordSupportDiagnostic: (_kind, payload) => diagnostics.push(payload),
     scheduleSupportDiagnosticReconcile: () => {},
+    onBackendGone: () => {},
     sendBackendExit: (notice) => notices.push(notice),
     ...options,
   });

@@ -22,6 +22,7 @@ function setUp(t: TestContext, options: Partial<Parameters<typeof fakeEngine>[0]
     getWindowState: () => ({ isFullscreen: false, nativeOverlayWidth: 0, windowButtonPosition: null }),
     ensureBrowserRuntimeServer: () => Promise.reject(new Error('not in this test')),
     scheduleSupportDiagnosticReconcile: () => {},
+    onBackendGone: () => {},
     load: { schemes: note('schemes'), workbench: note('workbench'), channels: note('channels') },
     ready: {
       menu: note('menu'),

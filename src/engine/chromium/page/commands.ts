@@ -133,6 +133,9 @@ export function translateMessage(page: Page, browser: Browser, method: string, p
   if (method === 'Page.getNavigationHistory') {
     return withoutStart(params as Protocol.Page.GetNavigationHistoryResponse);
   }
+  if (method === 'Page.javascriptDialogOpening') {
+    page.dialog.opened(params as Protocol.Page.JavascriptDialogOpeningEvent);
+  }
   const { frameId, frame, targetInfo } = params as {
     frameId?: string;
     frame?: { id: string };

@@ -27,12 +27,17 @@ export class PageDialog {
     session.on('Page.frameDetached', ({ frameId }) => {
       if (frameId === this.#frameId) this.forget();
     });
-    session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
-      this.#frameId = frameId;
-      this.#type = type;
+    session.on('Page.javascriptDialogOpening', (event) => {
+      this.opened(event);
       if (!this.#isLeftToClient()) this.answer();
     });
     session.on('Page.javascriptDialogClosed', () => this.forget());
+  }
+
+  /** The shell's debugger may hear of the dialog first, and answers it at once. */
+  opened({ type, frameId }: Protocol.Page.JavascriptDialogOpeningEvent): void {
+    this.#frameId = frameId;
+    this.#type = type;
   }
 
   answer(): void {
