@@ -1,8 +1,9 @@
 import { callText } from '../../base/page-script.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
-import { type CursorMove, fadeFocusRing, moveAgentCursor, removeCursor } from './agent-cursor.page.js';
+import { type CursorMove, createCursor, moveAgentCursor, removeCursor } from './agent-cursor.page.js';
 import { CURSOR_GRAPHIC } from './cursor-graphic.js';
+import { createFocusFrame, fadeFocusRing } from './focus-frame.page.js';
 import { travelTime } from './travel-time.js';
 import { addStyleRules, createLayer } from './visual-style.page.js';
 
@@ -85,8 +86,8 @@ export const agentCursorOperations = {
       // Its frame is another document, which would keep a cursor of its own.
       entry.client.send('Runtime.evaluate', { expression: callText(removeCursor) }, lastSession).catch(ignoreFailure);
     }
-    const helpers = [addStyleRules, createLayer, travelTime] as const;
-    const expression = callText(moveAgentCursor, ...helpers, FOCUS_RULES, CURSOR_GRAPHIC, move);
+    const helpers = [addStyleRules, createLayer, travelTime, createCursor, createFocusFrame] as const;
+    const expression = callText(moveAgentCursor, move, CURSOR_GRAPHIC, FOCUS_RULES, ...helpers);
     await entry.client
       .send('Runtime.evaluate', { expression, returnByValue: true }, sessionId, LONGEST_ANSWER_MS)
       .catch(ignoreFailure);

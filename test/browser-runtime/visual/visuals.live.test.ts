@@ -165,6 +165,44 @@ test('the frame follows the turn to the active tab, and stays out of frames', as
   assert.deepEqual([await second.drawn(), await inChild()], [[], 0]);
 });
 
+test('the cursor arrives where the real pointer goes, also on a pinched page and after a navigation', async (context) => {
+  const { runtime, page, entry, go } = await openSession(context, '/light');
+  const place = async () => {
+    const expression = `(() => {
+      const { e, f } = new DOMMatrix(getComputedStyle(document.getElementById('__quor_cursor')).transform);
+      return [e, f].map(Math.round);
+    })()`;
+    return (await page.executeJavaScript(expression)) as number[];
+  };
+  const arrived = () =>
+    page.executeJavaScript(`Promise.all(
+      document.getElementById('__quor_cursor').getAnimations().map((animation) => animation.finished)).then(() => 0)`);
+  runtime._sleep = async () => {};
+  await runtime._cursorTo(entry, 300, 200);
+  await go('/dark');
+  await entry.client.send('Animation.enable');
+  await entry.client.send('Animation.setPlaybackRate', { playbackRate: 0 });
+  await runtime._cursorTo(entry, 30, 100, undefined, { click: true });
+  assert.deepEqual(await place(), [300, 200]);
+  await entry.client.send('Animation.setPlaybackRate', { playbackRate: 1 });
+  await arrived();
+  assert.deepEqual(await place(), [30, 100]);
+
+  await entry.client.send('Emulation.setPageScaleFactor', { pageScaleFactor: 2 });
+  const panned = page.executeJavaScript(`new Promise((done) => {
+    const look = () => (visualViewport.offsetTop > 10 ? done() : requestAnimationFrame(look));
+    look();
+  })`);
+  const pointer = { x: 100, y: 100 };
+  await entry.client.send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...pointer, deltaX: 40, deltaY: 60 });
+  await panned;
+  await page.executeJavaScript("addEventListener('mousemove', ({ x, y }) => { hit = [x, y] })");
+  await entry.client.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...pointer });
+  await runtime._cursorTo(entry, pointer.x, pointer.y);
+  await arrived();
+  assert.deepEqual(await place(), await page.executeJavaScript('hit'));
+});
+
 test('nothing stays of a turn that ended while its page could not be reached', async (context) => {
   const { runtime, page, entry, go, drawn } = await openSession(context, '/light');
   const begin = async (controlId: string) => {
