@@ -2,7 +2,7 @@ import { actionButton, announce, element } from './dom.js';
 
 const desktop = window.quorDesktop;
 const { browser } = desktop;
-const OWN_SESSION = 'quor-dev';
+export const OWN_SESSION = 'quor-dev';
 const SAVED = 'quor:dev:tabs';
 /** Lets the desktop tell this page from the one before a reload. */
 const OWNER = crypto.randomUUID();

@@ -1,3 +1,4 @@
+import { OWN_SESSION } from './browser.js';
 import { actionButton, element } from './dom.js';
 
 const desktop = window.quorDesktop;
@@ -9,7 +10,7 @@ export function conversationView(connection) {
   const boot = bootPanel(connection);
   const field = element('textarea', {
     rows: 1,
-    placeholder: 'Message',
+    placeholder: 'Message, such as: open example.com',
     'aria-label': 'Message',
     value: localStorage.getItem(DRAFT) ?? '',
   });
@@ -33,7 +34,7 @@ export function conversationView(connection) {
     say(log, 'You', text);
     const answer = say(log, 'Agent', '…');
     try {
-      const { params } = await connection.call('prompt', { text });
+      const { params } = await connection.call('prompt', { text, session: OWN_SESSION });
       fill(answer, params.text);
     } catch (error) {
       answer.classList.add('failed');

@@ -22,15 +22,19 @@ const views = {
   Settings: settingsView({ signOut: () => showProfile('login') }),
   Desktop: consoleView(),
 };
-let shown = null;
+/** The view that was asked for, and what lies beside it. */
+let shown = [];
+/** From its first work on, the agent's browser lies beside the conversation. */
+let hasAgentWorked = false;
 let windowState = { isFullscreen: false, nativeOverlayWidth: 0 };
 
 function show(name) {
-  if (shown !== name) views[shown]?.onHide?.();
-  shown = name;
-  for (const [other, { element: view }] of Object.entries(views)) view.hidden = other !== name;
+  const names = name === 'Conversation' && hasAgentWorked ? [name, 'Browser'] : [name];
+  for (const old of shown.filter((old) => !names.includes(old))) views[old].onHide?.();
+  shown = names;
+  for (const [other, { element: view }] of Object.entries(views)) view.hidden = !names.includes(other);
   for (const button of find('nav').children) button.setAttribute('aria-current', button.dataset.view === name);
-  views[name].onShow?.();
+  for (const shownNow of names) views[shownNow].onShow?.();
 }
 
 async function showProfile(profile) {
@@ -47,7 +51,7 @@ function showPage(profile) {
   find('#card').hidden = !isCard;
   find('#workspace').hidden = isCard;
   if (isCard) find('#enter').focus();
-  else show(shown ?? 'Conversation');
+  else show(shown[0] ?? 'Conversation');
 }
 
 function showStatus() {
@@ -93,6 +97,11 @@ function start() {
     find('[data-act=toggleMaximize]').setAttribute('aria-label', isMaximized ? 'Restore' : 'Maximize');
   });
   find('#enter').addEventListener('click', () => showProfile('workspace'));
+  desktop.browser.onEvent(({ type, payload }) => {
+    if (type !== 'operating.state' || !payload.active || hasAgentWorked) return;
+    hasAgentWorked = true;
+    if (shown[0] === 'Conversation') show('Conversation');
+  });
   desktop.onOpenSettingsRequested(() => show('Settings'));
   desktop.onOpenUpdatesRequested(() => show('Settings'));
   desktop.onWindowStateChanged((state) => {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { type Site, startSite } from '../harness/site.js';
-import { until } from '../workbench/host/running-browser.js';
+import { until } from '../harness/until.js';
 import { type Agent, startAgent } from './agent.js';
 
 let agent: Agent;

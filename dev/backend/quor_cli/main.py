@@ -1,7 +1,8 @@
 """A stand-in for the agent backend, for development and tests.
 
 It serves the UI's files, GET /api/status, any method on /api/echo, and the WebSocket /api/ws?token=, which answers each
-line of a message as one JSON-RPC call. Everything under /api/ wants the session token.
+line of a message as one JSON-RPC call. Everything under /api/ wants the session token. A call answers what it was asked,
+but for a "prompt" whose text is a command to the agent (agent.py tells which there are).
 
 Tests ask it what it saw and tell it what to do:
   GET /api/dev/env         its environment
@@ -30,7 +31,7 @@ from http.server import BaseHTTPRequestHandler
 from pathlib import Path
 from urllib.parse import parse_qs, unquote, urlsplit
 
-from quor_cli import __version__
+from quor_cli import __version__, agent
 from quor_cli.websocket import accept_key, receive_text, send_text
 
 TYPES = {".html": "text/html", ".js": "text/javascript", ".css": "text/css", ".svg": "image/svg+xml", ".png": "image/png"}
@@ -134,7 +135,11 @@ class Handler(BaseHTTPRequestHandler):
 def answer_call(line):
     try:
         call = json.loads(line)
-        result = {"method": call["method"], "params": call.get("params")}
+        params = call.get("params")
+        if call["method"] == "prompt":
+            said = agent.answer(params["text"], params.get("session", "main"))
+            params = {**params, "text": said or params["text"]}
+        result = {"method": call["method"], "params": params}
         return {"jsonrpc": "2.0", "id": call.get("id"), "result": result}
     except (ValueError, KeyError, TypeError, AttributeError):
         return {"jsonrpc": "2.0", "id": None, "error": {"code": -32700, "message": "Not a JSON-RPC call"}}

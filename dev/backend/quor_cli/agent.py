@@ -1,0 +1,98 @@
+"""The stand-in's agent: takes a line of the conversation as a command and carries it out in the user's browser."""
+
+import json
+import os
+import re
+import urllib.error
+import urllib.request
+import uuid
+
+HELP = """I am a stand-in, and know only these lines:
+open ADDRESS
+tabs
+close N"""
+
+
+class Refused(Exception):
+    """The browser says no, and why."""
+
+
+class Turn:
+    """One turn of the agent on a browser session, within which the user sees that it is at work."""
+
+    def __init__(self, session):
+        self.session = session
+        self.control = str(uuid.uuid4())
+        self.token = None
+
+    def __enter__(self):
+        if self.ask("beginControl", controlId=self.control).get("blocked"):
+            # The user took over and now asks for more.
+            self.ask("acknowledgeIntervention", restoreAnchor=False)
+            self.ask("beginControl", controlId=self.control)
+        return self
+
+    def __exit__(self, *_):
+        self.ask("endControl", controlId=self.control)
+
+    def act(self, action, **params):
+        result = self.ask(action, **params)
+        if result.get("blocked") == "human-intervention":
+            raise Refused("You have taken over, so I stopped.")
+        if result.get("blocked"):
+            raise Refused("The page wants to know that a person is there. Please show it.")
+        return result
+
+    def ask(self, action, **params):
+        """Each answer brings the state that the next action is decided on."""
+        if self.token:
+            params["_quorDecisionToken"] = self.token
+        body = {"action": action, "id": self.session, "actionId": str(uuid.uuid4()), "params": params}
+        request = urllib.request.Request(
+            os.environ["ELECTRON_BROWSER_RUNTIME_URL"],
+            json.dumps(body).encode(),
+            {"Authorization": f"Bearer {os.environ['ELECTRON_BROWSER_RUNTIME_TOKEN']}"},
+        )
+        try:
+            with urllib.request.urlopen(request) as response:
+                result = json.load(response).get("result") or {}
+        except urllib.error.HTTPError as error:
+            raise Refused(json.load(error)["error"]) from error
+        self.token = result.get("__quorDecisionToken", self.token)
+        return result
+
+
+def open_address(turn, address):
+    if not re.match(r"[a-z][a-z\d+.-]*:(?!\d)", address, re.IGNORECASE):
+        address = ("http://" if re.match(r"localhost|127\.", address) else "https://") + address
+    turn.act("newTab", url=address)
+    page = turn.act("settle")
+    return f"{page['title'] or 'A page without a title'} is open: {page['url']}"
+
+
+def list_tabs(turn, _):
+    tabs = turn.act("listTabs")["tabs"]
+    return "\n".join(f"{tab['tabId']}  {tab['title']}  {tab['url']}" for tab in tabs) or "No tab is open."
+
+
+def close_tab(turn, number):
+    closed = turn.act("closeTab", tabId=number)["closed"]
+    return "The tab is closed." if closed else "The last tab stays open."
+
+
+COMMANDS = {"open": open_address, "tabs": list_tabs, "close": close_tab}
+
+
+def answer(text, session):
+    """What the agent says to a line, or None for one that is no command."""
+    name, _, rest = text.strip().partition(" ")
+    if name == "help":
+        return HELP
+    command = COMMANDS.get(name)
+    if not command or bool(rest) != (command is not list_tabs):
+        return None
+    try:
+        with Turn(session) as turn:
+            return command(turn, rest.strip())
+    except Refused as refusal:
+        return str(refusal)

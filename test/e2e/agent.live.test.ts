@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { type RunningShell, startShell } from '../harness/shell.js';
+import { type Site, startSite } from '../harness/site.js';
+import { until } from '../harness/until.js';
+
+let shell: RunningShell;
+let site: Site;
+before(async () => {
+  site = await startSite();
+  shell = await startShell();
+  await shell.ui.evaluate(`quorDesktop.windowControls.setProfile('workspace')`);
+  await shell.ui.evaluate('void location.reload()');
+});
+after(async () => {
+  assert.equal(await shell?.stop(), 0);
+  await site.close();
+});
+
+/** One line to the agent, and what it says to it. */
+async function say(text: string): Promise<string> {
+  const answers = `document.querySelectorAll('.messages article:not(.own) p')`;
+  const before = await shell.ui.evaluate<number>(`${answers}.length`);
+  await shell.type(text);
+  await shell.press('Enter');
+  const last = () => shell.ui.evaluate<string>(`${answers}[${before}]?.textContent ?? '…'`);
+  await until(`an answer to ${text}`, async () => (await last()) !== '…');
+  return last();
+}
+
+test('the agent opens, lists and closes tabs beside the conversation, as it is told', async () => {
+  const field = `document.activeElement?.matches('.composer textarea')`;
+  const connected = `document.querySelector('#status').dataset.state === 'connected'`;
+  await until('the agent can be asked', () => shell.ui.evaluate(`${field} && ${connected}`));
+  const url = site.url('/menu');
+  assert.match(await say(`open ${url}`), /^\/menu is open: /);
+  await until('the page is shown', async () => (await shell.views()).some((view) => view.visible && view.url === url));
+  assert.match(await say(`open ${site.url('/order')}`), /^\/order is open: /);
+  assert.match(await say('tabs'), /^0 {2}\/menu .*\n1 {2}\/order /);
+  if (process.env.QUOR_PICTURE) await shell.picture(process.env.QUOR_PICTURE);
+  assert.equal(await say('close 1'), 'The tab is closed.');
+  assert.equal(await say('close 0'), 'The last tab stays open.');
+  assert.equal(await say('close x'), 'tab not found: x');
+  assert.equal(await say('Good morning.'), 'Good morning.');
+});
+
+test('a turn that its backend leaves open ends by itself', async () => {
+  const turn = async () => (await shell.rpc('controlState', 'quor-dev')).body as { result: { active: boolean } };
+  await shell.rpc('beginControl', 'quor-dev', { controlId: 'unfinished' });
+  assert.equal((await turn()).result.active, true);
+  await shell.backend.say({ exit: 1 }).catch(() => {
+    // It may be gone before it has answered.
+  });
+  await until('the turn has ended', async () => !(await turn()).result.active);
+});
