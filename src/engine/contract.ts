@@ -448,6 +448,12 @@ export interface WebContentsEvents {
   'console-message': [event: ConsoleMessageEvent, ...rest: unknown[]];
   /** Before page and menu. Cancelled: neither sees the key. */
   'before-input-event': [event: EngineEvent, input: KeyInput];
+  /**
+   * The person has pressed a mouse button, a finger or a key in the page, in any of its frames: raised as the page gets
+   * it, and never for what a debugger sends. Shift and its like alone, moves and the wheel don't count, nor do keys that
+   * a `before-input-event` listener takes.
+   */
+  'user-input': [event: EngineEvent, kind: 'press' | 'key'];
   'context-menu': [event: EngineEvent, facts: ContextMenuFacts];
   'did-create-window': [event: EngineEvent, window: BrowserWindow, details: unknown];
 }

@@ -1,12 +1,11 @@
 import type { Page } from '../page/page.js';
 import type { ProtocolSession } from '../protocol/connection.js';
+import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
 import type { KeyEntrance } from './key-entrance.js';
 import type { Keyboard } from './keyboard.js';
 
 const KEYS = new Set(['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']);
 const MOST_TRIES = 3;
-/** In milliseconds after the answer to a press. */
-const LATEST_REPORT = 100;
 const PRESSES = new Set(['mousePressed', 'touchStart']);
 
 /** Brings the input of a page's protocol client into that page, whoever has the window's keyboard. */
@@ -19,19 +18,12 @@ export class PageInput {
   #sent: Promise<void> = Promise.resolve();
   #keys: Promise<unknown> = Promise.resolve();
   #pointer: Promise<unknown> = Promise.resolve();
-  /** Presses by protocol that the page has not told of yet. */
-  readonly #presses = new Set<object>();
+  readonly keys = new ClientKeys();
 
   constructor(page: Page, entrance: KeyEntrance, keyboard: Keyboard) {
     this.#page = page;
     this.#entrance = entrance;
     this.#keyboard = keyboard;
-  }
-
-  /** Whether a press that the page has seen is one of these commands. */
-  takePress(): boolean {
-    const [press] = this.#presses;
-    return press !== undefined && this.#presses.delete(press);
   }
 
   /** Where the page hears a key again that was held back from it. */
@@ -90,6 +82,7 @@ export class PageInput {
         way && isCharacter
           ? way.send('Input.dispatchKeyEvent', { type: 'char', text: params.text as string })
           : (way ?? session).sendAny(method, params);
+      this.#follow(params, answer, this.focusedFrame);
       sent();
       try {
         return await answer;
@@ -101,6 +94,13 @@ export class PageInput {
     };
     // Tab past the last field takes the keyboard out of every page.
     return way && params.key !== 'Tab' ? send() : this.#keyboard.lend(this.#page, send, !way);
+  }
+
+  /** `session` is that of the frame which gets the key, null when it lies in the page's own process. */
+  #follow(params: Record<string, unknown>, answer: Promise<unknown>, session: ProtocolSession | null): void {
+    if (params.type !== 'keyDown' && params.type !== 'rawKeyDown') return;
+    const ask = (asked: ProtocolSession) => asked.send('Runtime.evaluate', { expression: '0' });
+    this.keys.sent(String(params.key), answer, () => (session ? ask(session) : this.#page.ask(ask)));
   }
 
   /** The document can change while the way into it is being opened. */
@@ -117,28 +117,27 @@ export class PageInput {
 
   async #point(
     method: string,
-    params: { type?: string },
+    params: { type?: string; touchPoints?: object[] },
     session: ProtocolSession,
     sent: () => void,
   ): Promise<unknown> {
     await this.#page.painting.forPointer();
     if (params.type === 'mousePressed') await this.#page.shield(true);
+    const marked = {
+      ...params,
+      ...(method === 'Input.dispatchMouseEvent' ? { force: CLIENT_PRESSURE } : {}),
+      ...(params.touchPoints
+        ? { touchPoints: params.touchPoints.map((point) => ({ ...point, force: CLIENT_PRESSURE })) }
+        : {}),
+    };
     const send = () => {
-      const answer = session.sendAny(method, params);
+      const answer = session.sendAny(method, marked);
+      this.#follow(params, answer, session);
       sent();
       const done = () => this.#page.shield(false);
       if (params.type === 'mouseReleased') answer.then(done, done);
       return answer;
     };
-    if (!PRESSES.has(params.type ?? '')) return send();
-    return this.#keyboard.lend(this.#page, () => {
-      const press = {};
-      this.#presses.add(press);
-      const answer = send();
-      // Beside the page and with a second button nothing is told.
-      const forget = () => setTimeout(() => this.#presses.delete(press), LATEST_REPORT);
-      answer.then(forget, forget);
-      return answer;
-    });
+    return PRESSES.has(params.type ?? '') ? this.#keyboard.lend(this.#page, send) : send();
   }
 }

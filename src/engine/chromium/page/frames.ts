@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { disableBrowserKeys } from '../input/browser-keys.page.js';
+import { CLIENT_PRESSURE } from '../input/client-input.js';
 import type { RequestingPage, Requests } from '../partition/requests.js';
 import { FILES_HOST } from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
@@ -124,5 +125,5 @@ export class Frames {
 }
 
 function worldScript(): string {
-  return `${callText(disableBrowserKeys)}; ${callText(pageWorld, BINDING, FILES_HOST)}`;
+  return `${callText(disableBrowserKeys)}; ${callText(pageWorld, BINDING, FILES_HOST, CLIENT_PRESSURE)}`;
 }

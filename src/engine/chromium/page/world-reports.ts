@@ -15,7 +15,6 @@ export interface ReportSource {
 
 /** Passes on what the engine's scripts tell from inside a page. */
 export function hearWorld(page: Page, browser: Browser, report: WorldReport, source: ReportSource): void {
-  const { session, contextId, isRoot } = source;
   if (report.report === 'title') page.navigation.titleChanged(report.title);
   else if (report.report === 'icons') page.navigation.iconsChanged(report.urls.map(toOuter));
   else if (report.report === 'menu') {
@@ -23,19 +22,20 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
       // The window has gone, and nobody waits for its menu.
     });
   } else if (report.report === 'focus') {
-    page.input.focusedFrame = isRoot ? null : session;
+    page.input.focusedFrame = source.isRoot ? null : source.session;
     if (!page.inputFocus.isActed) browser.focusMoved(page);
   } else if (report.report === 'press') {
-    if (!page.input.takePress()) {
-      browser.focusMoved(page);
-      browser.keyboard.held(true);
-    }
+    browser.focusMoved(page);
+    browser.keyboard.held(true);
+    page.emit('user-input', createEvent(), 'press');
   } else if (report.report === 'release') {
     if (browser.focused === page) browser.keyboard.held(false);
   } else if (report.report === 'typing') {
+    if (page.input.keys.take(report.key)) return;
     if (browser.focused === page) browser.keyboard.heard(report);
+    page.emit('user-input', createEvent(), 'key');
   } else {
-    askAboutKey(page, report, session, contextId, page.input.wayFor(session, isRoot));
+    askAboutKey(page, report, source);
   }
 }
 

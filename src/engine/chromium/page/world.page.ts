@@ -3,12 +3,12 @@ import type { ContextMenuFacts, KeyInput } from '../../contract.js';
 /** What the engine's own world in each frame tells. */
 export type WorldReport =
   | { report: 'focus' }
-  /** A mouse button or a finger has gone down. */
+  /** The person has pressed a mouse button or put a finger down. */
   | { report: 'press' }
   /** It is up again, or has begun a drag and drop. */
   | { report: 'release' }
-  /** A key has been pressed that others don't modify, or an input method has begun or ended a word. */
-  | { report: 'typing'; isComposing: boolean; at: number }
+  /** A key has gone down, other than Shift and its like, or an input method has begun or ended a word. */
+  | { report: 'typing'; key: string; isComposing: boolean; at: number }
   | { report: 'title'; title: string }
   | { report: 'icons'; urls: string[] }
   /** `place` is where in the whole window of the given size, title bar included. */
@@ -16,30 +16,24 @@ export type WorldReport =
   | { report: 'key'; input: KeyInput; code: string; keyCode: number };
 
 /** Runs in an isolated world of every frame, before the page's scripts, which can neither see nor stop it. */
-export function pageWorld(binding: string, filesHost: string): void {
+export function pageWorld(binding: string, filesHost: string, clientPressure: number): void {
   const send = (globalThis as unknown as Record<string, (report: string) => void>)[binding];
   if (!send || 'quorLetThrough' in globalThis) return;
   const tell = (report: WorldReport) => send(JSON.stringify(report));
 
   addEventListener('focus', () => tell({ report: 'focus' }), true);
-  addEventListener('pointerdown', (event) => event.isTrusted && tell({ report: 'press' }), true);
+  addEventListener(
+    'pointerdown',
+    (event) => event.isTrusted && event.pressure !== clientPressure && tell({ report: 'press' }),
+    true,
+  );
   for (const type of ['pointerup', 'pointercancel'] as const) {
     addEventListener(type, (event) => event.isTrusted && tell({ report: 'release' }), true);
   }
-  const tellTyping = (event: Event, isComposing: boolean) =>
-    tell({ report: 'typing', isComposing, at: performance.timeOrigin + event.timeStamp });
-  addEventListener('compositionstart', (event) => tellTyping(event, true), true);
-  addEventListener('compositionend', (event) => tellTyping(event, false), true);
-  addEventListener(
-    'keydown',
-    (event) => {
-      if (!event.isTrusted || event.isComposing || event.keyCode === 229) return;
-      if (!['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'].includes(event.key)) {
-        tellTyping(event, false);
-      }
-    },
-    true,
-  );
+  const tellTyping = (event: Event, key: string, isComposing: boolean) =>
+    tell({ report: 'typing', key, isComposing, at: performance.timeOrigin + event.timeStamp });
+  addEventListener('compositionstart', (event) => tellTyping(event, event.type, true), true);
+  addEventListener('compositionend', (event) => tellTyping(event, event.type, false), true);
 
   addEventListener(
     'contextmenu',
@@ -81,22 +75,24 @@ export function pageWorld(binding: string, filesHost: string): void {
   // Only keys that the shell can want for itself are held back until it has answered.
   const letThrough: string[] = [];
   Object.assign(globalThis, { quorLetThrough: (press: string) => letThrough.push(press) });
+  const isLetThrough = ({ code, key }: KeyboardEvent) => {
+    // Others may have come in the meantime.
+    const at = letThrough.indexOf(`${code} ${key}`);
+    if (at !== -1) letThrough.splice(at, 1);
+    return at !== -1;
+  };
   addEventListener(
     'keydown',
     (event) => {
-      const wanted =
-        event.key === 'F12' || ((event.ctrlKey || event.metaKey) && 'wi0+=-'.includes(event.key.toLowerCase()));
-      if (!wanted || !event.isTrusted) return;
-      // Others may have come in the meantime.
-      const press = `${event.code} ${event.key}`;
-      const at = letThrough.indexOf(press);
-      if (at !== -1) {
-        letThrough.splice(at, 1);
+      const { key, code, keyCode, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift, repeat } = event;
+      if (!event.isTrusted || ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'].includes(key)) return;
+      const isWanted = key === 'F12' || ((control || meta) && 'wi0+=-'.includes(key.toLowerCase()));
+      if (!isWanted || isLetThrough(event)) {
+        tellTyping(event, key, event.isComposing);
         return;
       }
       event.preventDefault();
       event.stopImmediatePropagation();
-      const { key, code, keyCode, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift, repeat } = event;
       const input: KeyInput = { type: 'keyDown', key, control, meta, alt, shift, isAutoRepeat: repeat };
       tell({ report: 'key', input, code, keyCode });
     },

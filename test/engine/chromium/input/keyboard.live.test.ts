@@ -127,3 +127,28 @@ test('keys are real ones under any policy, and reach the frame that has the page
   page.close();
   assert.equal(await window.webContents.executeJavaScript('/[ab]$/.test(field.value)'), false);
 });
+
+test('what the person does in a page is told at once, and nothing that its client does', async () => {
+  const page = await open('/form');
+  const told: string[] = [];
+  page.on('user-input', (_event, kind) => told.push(kind));
+  for (const byPerson of [false, true]) {
+    await click(page, FIELD);
+    const work = (async () => {
+      for (let turn = 0; turn < 40; turn++) {
+        await press(page, 'x');
+        if (turn % 10 === 5) await click(page, FIELD);
+      }
+    })();
+    if (byPerson) {
+      await engine.test.clickAt(window, 300 + FIELD.x, FIELD.y);
+      assert.deepEqual(told, ['press']);
+      // The same key as the client's, in the middle of its work.
+      for (let turn = 0; turn < 5; turn++) await engine.test.press(window, 'x');
+    }
+    await work;
+    assert.equal(await page.executeJavaScript('field.value.length'), byPerson ? 85 : 40);
+    assert.deepEqual(told, byPerson ? ['press', 'key', 'key', 'key', 'key', 'key'] : []);
+  }
+  page.close();
+});
