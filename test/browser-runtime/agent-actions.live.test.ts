@@ -7,7 +7,11 @@ import { type Agent, startAgent } from './agent.js';
 let agent: Agent;
 let site: Site;
 before(async () => {
-  site = await startSite();
+  site = await startSite({
+    '/outer': `<iframe></iframe><script>
+      document.currentScript.previousSibling.src = 'http://b.localhost:' + location.port + '/inner';
+    </script>`,
+  });
   agent = await startAgent();
 });
 after(async () => {
@@ -124,4 +128,24 @@ test("a page's dialog is answered at once, so that the page goes on", async () =
   const answers = evaluate('JSON.stringify([alert("a"), confirm("b"), prompt("c", "d")])');
   assert.equal((await run('cdp', 'dialogs', answers)).result.value, '[null,true,null]');
   assert.deepEqual(await run('dialog', 'dialogs').then(({ handled }) => handled), false);
+});
+
+test('a frame of another site is described and brought forward, and closing it spares the page', async () => {
+  const { ask, run, runtime } = agent;
+  await run('newTab', 'frames', { url: site.url('/outer') });
+  await run('settle', 'frames');
+  const { targetManager, selectorMap } = runtime.workbenches.get('frames')!;
+  const isInner = ({ target }: ReturnType<typeof targetManager.attachedTargets>[number]) =>
+    target?.url.endsWith('/inner');
+  await until('the frame is attached', () => targetManager.attachedTargets().some(isInner));
+  const { targetId, sessionId } = targetManager.attachedTargets().find(isInner)!;
+  const tabId = targetId.slice(-8);
+  assert.deepEqual((await run('switchTarget', 'frames', { tabId })).targetId, targetId);
+  assert.equal(selectorMap.reason, 'switch-target');
+  const info = await run('targetInfo', 'frames', { tab_id: tabId });
+  assert.deepEqual([info.type, info.sessionId, info.current], ['iframe', sessionId, true]);
+  assert.equal((await run('closeTarget', 'frames', { tabId })).closed, false);
+  assert.equal(await where('frames'), '/outer');
+  assert.equal((await ask('closeTarget', 'frames', { tabId: 'nothing' })).body.errorCode, 'TAB_NOT_FOUND');
+  assert.deepEqual((await run('targetInfo', 'frames')).url, site.url('/outer'));
 });

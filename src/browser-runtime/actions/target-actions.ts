@@ -20,7 +20,9 @@ export const targetActionOperations = {
   },
 
   async closeTarget(tabId: string, params: Params = {}) {
-    const { entry, reference, targetId } = await findTarget(this, tabId, params, 'closeTarget');
+    const { entry, reference, targetId, type } = await findTarget(this, tabId, params, 'closeTarget');
+    // Chromium would close the page that holds the frame, with all that the user has done in it.
+    if (type === 'iframe') return { closed: false, targetId, tabId: reference };
     const { success } = await entry.client.send('Target.closeTarget', { targetId });
     this._clearSelectorMap(entry, 'close-target');
     return { closed: Boolean(success), targetId, tabId: reference };
@@ -85,11 +87,11 @@ async function findTarget(
   tabId: string,
   params: Params,
   action: string,
-): Promise<{ entry: WorkbenchEntry; reference: unknown; targetId: string }> {
+): Promise<{ entry: WorkbenchEntry; reference: unknown; targetId: string; type: string }> {
   const entry = runtime.getWorkbench(tabId);
   await runtime._prepare(entry);
   const reference = referenceOf(params);
   const found = entry.targetManager.resolveTarget(reference);
   if (!found || found.ambiguous) throw runtime._tabNotFoundError(reference, action);
-  return { entry, reference, targetId: found.targetId };
+  return { entry, reference, targetId: found.targetId, type: found.target.type };
 }

@@ -135,3 +135,18 @@ test('a test for a person holds the page back, and links and addresses lead out 
   const { done, captchaState } = await ask('back');
   assert.deepEqual([done, captchaState], ['back', { detected: false }]);
 });
+
+test('waiting for a person ends when nobody is needed any more, or when the time is up', async () => {
+  const { runtime, entry, ask, replace } = startSession();
+  const token = runtime._browserDecisionToken('s');
+  assert.deepEqual((await ask('waitForCaptcha')).waited, false);
+  entry.captchaState = SLIDER;
+  const wait = { timeoutMs: 150, pollMs: 1 };
+  replace({ _pollCaptchaState: () => Promise.reject(new Error('the page is busy')) });
+  const { waited, cleared } = await ask('waitForCaptcha', wait);
+  assert.deepEqual([waited, cleared], [true, false]);
+  const code = { detected: true, kind: 'transcribable', requiresUserInput: false };
+  replace({ _pollCaptchaState: async () => Object.assign(entry, { captchaState: code }) });
+  const solved = await ask('waitForCaptcha', wait);
+  assert.deepEqual([solved.cleared, solved.captcha, solved.__quorDecisionToken], [true, code, token]);
+});
