@@ -18,7 +18,7 @@ export type FrameStyle = Partial<
 
 /** What the host page tells of its frames. */
 export type HostReport =
-  /** Tab has led out of a view. */
+  /** The keyboard is free: Tab has led out of a view, or what was drawn above them has gone. */
   | { report: 'left' }
   | { report: 'close' | 'unresponsive' | 'responsive' | 'contentload' | 'loadstop'; view: number }
   | { report: 'exit'; view: number; reason: string }
@@ -117,12 +117,13 @@ export function hostPage(binding: string, name: string, first: HostOrder[]) {
   };
 
   // Tab past a page's last field goes on in this page: not into the next view, nor out of the window.
+  const leave = () => tell({ report: 'left' });
   const edges = [0, 1].map(() => document.createElement('div'));
   for (const edge of edges) {
     edge.tabIndex = 0;
     edge.addEventListener('focus', () => {
       edge.blur();
-      tell({ report: 'left' });
+      leave();
     });
   }
   const add = (frame: ControlledFrame) => {
@@ -177,6 +178,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[]) {
       if (granted) held?.allow();
       else held?.deny();
     },
+    leave,
     size: () => ({ width: innerWidth, height: innerHeight }),
     drawn,
     seeThrough: (on: boolean) => {

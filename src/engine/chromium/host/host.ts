@@ -30,7 +30,7 @@ export interface FrameOwner {
 export class Host {
   readonly session: ProtocolSession;
   readonly targetId: string;
-  /** Tab has led out of a view, and nobody has the keyboard. */
+  /** Nobody has the keyboard: Tab has led out of a view, or what was drawn above them has gone. */
   onLeft = () => {};
   #orders: HostOrder[] = [];
   #seenThrough = 0;
@@ -119,7 +119,7 @@ export class Host {
   /** Draws above all views and answers what the user did. */
   draw<Name extends keyof Drawings>(name: Name, ...args: Parameters<Drawings[Name]>): ReturnType<Drawings[Name]> {
     this.#drawings ??= this.#evaluate(`{
-      const drawn = ${callText(overlay, OVERLAY_STYLE)};
+      const drawn = ${callText(overlay, OVERLAY_STYLE, HOST)};
       globalThis.${DRAWINGS} = { ...drawn, ...(${fileChooser})(drawn) };
     }`);
     const answer = this.#drawings.then(() => this.#evaluate(`${DRAWINGS}.${name}(...${JSON.stringify(args)})`));

@@ -1,3 +1,5 @@
+import type { hostPage } from './host.page.js';
+
 /** What the host page draws above all views. No view can cover, read or answer it. */
 export interface DrawnItem {
   label: string;
@@ -18,8 +20,8 @@ export interface DrawnBox {
   entry: string | null;
 }
 
-/** Runs once in the host page. What it answers stays there and is called by name. */
-export function overlay(css: string) {
+/** Runs once in the host page, beside its own members, which `host` names. What it answers stays there too. */
+export function overlay(css: string, host: string) {
   const style = document.createElement('style');
   style.textContent = css;
   document.head.append(style);
@@ -50,6 +52,14 @@ export function overlay(css: string) {
     return () => removeEventListener('blur', back);
   };
 
+  /** To the drawing that had it before, or else to a view; this page doesn't learn which of those has the focus. */
+  const giveKeyboardBack = (before: HTMLElement | null) => {
+    if (before?.isConnected && before.closest('.quor')) before.focus();
+    else if (!document.querySelector('.quor')) {
+      (globalThis as unknown as Record<string, ReturnType<typeof hostPage>>)[host]!.leave();
+    }
+  };
+
   /** Opens a box that nothing under it can reach past. `left` is called once, however the user leaves it. */
   const modal = (className: string, left: () => void) => {
     const before = document.activeElement as HTMLElement | null;
@@ -58,7 +68,7 @@ export function overlay(css: string) {
     dialog.addEventListener('close', () => {
       letGo();
       dialog.remove();
-      before?.focus();
+      giveKeyboardBack(before);
       left();
     });
     document.documentElement.append(dialog);
@@ -115,7 +125,7 @@ export function overlay(css: string) {
         letGo();
         removeEventListener('resize', giveUp);
         cover.remove();
-        before?.focus();
+        giveKeyboardBack(before);
         resolve(path);
       };
       const giveUp = () => finish(null);

@@ -56,13 +56,17 @@ export function createMenus(parts: MenuParts): { Menu: MenuConstructor; last(): 
         const chosen = all(items).find((item) => labelOf(item) === label);
         if (!chosen) throw new Error(`The menu has no item '${label}'`);
         if (chosen.enabled === false) throw new Error(`The item '${label}' is disabled`);
-        parts
-          .browser()
-          .host.draw('closeMenu')
-          .catch(() => {
+        const closed = parts.browser().host.draw('closeMenu');
+        if (chosen.click) chosen.click();
+        // The keyboard is the menu's until then.
+        closed.then(
+          () => {
+            if (!chosen.click) activate(chosen, window);
+          },
+          () => {
             // As above.
-          });
-        activate(chosen, window);
+          },
+        );
       },
     };
     return menu;
@@ -104,12 +108,15 @@ function drawn(item: MenuItem): DrawnItem {
 
 function actOn(browser: Browser, role: string, window?: BrowserWindow): void {
   const { command } = ROLES[role] ?? {};
-  if (command) {
-    browser.focused?.run((session) =>
-      session.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }),
-    );
-  } else if (role === 'reload') browser.focused?.reload();
+  if (command) edit(browser, command);
+  else if (role === 'reload') browser.focused?.reload();
   else if (role === 'minimize') window?.minimize();
   else if (role === 'close') window?.close();
   else if (role === 'togglefullscreen') window?.setFullScreen(!window.isFullScreen());
+}
+
+/** In the page that the user was in when the menu opened. Editing commands go where the keyboard is. */
+async function edit({ focused: page }: Browser, command: string): Promise<void> {
+  await page?.inputFocus.takeKeyboard();
+  page?.run((session) => session.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }));
 }

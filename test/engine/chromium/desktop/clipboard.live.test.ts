@@ -1,28 +1,31 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { after, before, test } from 'node:test';
-import type { BrowserWindow } from '../../../../src/engine/contract.js';
+import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
 import { missing, startDisplay, type VirtualDisplay } from '../../../harness/display.js';
-import { colorsAt, load, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { addView, colorsAt, load, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { type Site, startSite } from '../../../harness/site.js';
 
 const skip = missing('Xvfb', 'openbox', 'xdotool', 'xclip');
-const FIELD =
-  'data:text/html,<textarea autofocus onfocus="this.select()" style="position:fixed;inset:0">old</textarea>';
+const FIELD = '<textarea autofocus style="position:fixed;inset:0">old</textarea>';
 
 let display: VirtualDisplay;
 let engine: TestEngine;
 let window: BrowserWindow;
+let site: Site;
 
 before(async () => {
   if (skip) return;
   display = await startDisplay({ windowManager: true });
   engine = await startEngine({ display: display.name });
   window = new engine.BrowserWindow({ show: true, width: 800, height: 600 });
-  await load(window.webContents, FIELD);
+  site = await startSite({ '/field': FIELD });
+  await load(window.webContents, site.url('/field'));
 });
 after(async () => {
   await engine?.stop();
   await display?.stop();
+  await site?.close();
 });
 
 /** Another program's side of the clipboard. */
@@ -59,4 +62,44 @@ test('texts and pictures go to other programs and come from them', { skip }, asy
   // The last one asked for stays, however long a picture takes.
   await Promise.all([clipboard.writeImage(png), clipboard.writeText('last')]);
   assert.equal(other.paste().toString(), 'last');
+});
+
+test('keys and menus copy and paste what the user copied last, wherever', { skip }, async () => {
+  const { page: view } = addView(engine, window, [400, 0, 400, 600]);
+  await load(view, site.url('/field'));
+  const textOf = (page: WebContents) => page.executeJavaScript('document.querySelector("textarea").value');
+  const until = async (what: string, isSo: () => unknown) => {
+    for (const limit = Date.now() + 10_000; !(await isSo()); await new Promise((resolve) => setTimeout(resolve, 20))) {
+      if (Date.now() > limit) assert.fail(what);
+    }
+  };
+  const keys = (...names: string[]) => execFileSync('xdotool', ['key', ...names]);
+  const menu = engine.Menu.buildFromTemplate(['selectAll', 'cut', 'paste'].map((role) => ({ role })));
+  // Each leaves the keyboard to the next.
+  for (const [page, x] of [
+    [window.webContents, 200],
+    [view, 600],
+    [window.webContents, 200],
+  ] as const) {
+    await engine.test.clickAt(window, x, 300);
+    await until('the page has the keyboard', () => page.isFocused());
+    other.copy('theirs');
+    keys('ctrl+a', 'ctrl+v');
+    await until('theirs is pasted', async () => (await textOf(page)) === 'theirs');
+    await engine.clipboard.writeText('ours');
+    const choose = (label: string) => {
+      menu.popup({ window, x: 100, y: 100 });
+      engine.test.menu!.click(label);
+    };
+    choose('Select All');
+    await until('all is selected', () => page.executeJavaScript('getSelection().toString() === "theirs"'));
+    choose('Paste');
+    await until('ours is pasted', async () => (await textOf(page)) === 'ours');
+    keys('ctrl+a', 'ctrl+x');
+    await until('all is cut', async () => (await textOf(page)) === '');
+    assert.equal(other.paste().toString(), 'ours');
+  }
+  // A page gets nothing of it by itself.
+  const refusal = 'navigator.clipboard.readText().catch((error) => error.message)';
+  assert.match(String(await window.webContents.executeJavaScript(refusal, true)), /denied/);
 });
