@@ -104,11 +104,17 @@ function start() {
   });
   desktop.onOpenSettingsRequested(() => show('Settings'));
   desktop.onOpenUpdatesRequested(() => show('Settings'));
-  desktop.onWindowStateChanged((state) => {
+  const setWindowState = (state) => {
     windowState = state;
     fitTitleBar();
+  };
+  desktop.onWindowStateChanged(setWindowState);
+  // Only a window's first page is told. One that was loaded again finds it in the connection.
+  desktop.getConnection().then(setWindowState, () => {
+    // The connection's own view of the backend tells.
   });
   addEventListener('resize', fitTitleBar);
+  fitTitleBar();
   desktop.setTitleBarTheme({ background: '#e8edf8', foreground: '#232a3b' });
   connection.addEventListener('change', showStatus);
   // What the desktop refuses is for the user to know, wherever it was asked.

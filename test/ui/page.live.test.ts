@@ -24,7 +24,7 @@ after(async () => {
 const pageHas = (condition: string) => until(condition, () => shell.ui.evaluate(`Boolean(${condition})`));
 
 const one = (selector: string) => `document.querySelector(${JSON.stringify(selector)})`;
-const terminal = `${one('.terminal .now')}.innerText`;
+const terminal = `${one('.xterm-rows')}.innerText.trimEnd()`;
 
 test('The card leads into the workspace, where the agent answers', async () => {
   await pageHas(`!${one('#card')}.hidden && innerWidth === 400`);
@@ -67,12 +67,22 @@ test('The terminal runs a shell and a program that fills the screen, and outlive
   await shell.press('q');
   await pageHas(`/[#$]\\s*$/.test(${terminal})`);
   await shell.ui.evaluate('void setTimeout(() => location.reload())');
-  await pageHas(`${one('.terminal')} && !${terminal} && ${one('#status')}.dataset.state === 'connected'`);
+  await pageHas(`${one('.shell')} && !${one('.xterm-rows')} && ${one('#status')}.dataset.state === 'connected'`);
   await shell.press('Alt+4');
   await pageHas(`/[#$]\\s*$/.test(${terminal})`);
   await shell.type('echo "<$KEPT>"');
   await shell.press('Enter');
   await pageHas(`${terminal}.includes('<yes>')`);
+  // Selects the word under the pointer.
+  const [x, y] = await shell.ui.evaluate<[number, number]>(`(() => {
+    const line = [...${one('.xterm-rows')}.children].findLast((line) => line.innerText.startsWith('<yes>'));
+    const { x, y, height } = line.getBoundingClientRect();
+    return [x + 20, y + height / 2];
+  })()`);
+  await shell.clickAt(x, y, { clickCount: 2 });
+  await shell.press('Control+Shift+C');
+  await until('the word is copied', async () => (await shell.platform.ask('clipboard')).includes('yes'));
+  await pageHas(`${one('#window-buttons')}.style.width === '128px'`);
 });
 
 test('A lost backend is told, and starts again on demand', async () => {
