@@ -36,7 +36,8 @@ export interface TabController {
   openTab?(sessionId: string, url: string): Promise<string | null> | string | null;
   switchTab?(sessionId: string, tabId: string): Promise<boolean> | boolean;
   closeTab?(sessionId: string, tabId: string): Promise<boolean> | boolean;
-  materializeTab?(sessionId: string, tabId: string): Promise<boolean> | boolean;
+  /** Whether the tab has a live view, which it may just have got. */
+  materializeTab?(sessionId: string, tabId: string): boolean;
   resolveTab?(sessionId: string, reference: unknown): string | null | undefined;
 }
 

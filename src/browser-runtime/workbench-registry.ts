@@ -80,6 +80,8 @@ export const workbenchRegistryOperations = {
     const entry = this.workbenches.get(id);
     if (entry && !entry.webContents.isDestroyed()) return entry;
     if (entry) this.unregisterWorkbench(id).catch(ignoreRelease);
+    // The shell ends pages that nobody has used for a while, and gives the tab a new one when it is asked.
+    if (!this.getView?.(id)?.webContents) this.tabController?.materializeTab?.(sessionKey(id), id);
     return this.registerWorkbench(id);
   },
 

@@ -23,6 +23,8 @@ export async function startAgent() {
   return {
     ...browser,
     runtime,
+    url,
+    token,
     ask,
     /** The result of an action that must succeed. */
     run: async (action: string, id: string, params?: object, extra?: object) => {

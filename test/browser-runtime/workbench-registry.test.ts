@@ -25,6 +25,27 @@ test('a tab has one record for each of its views, and lets go of the old one at 
   assert.equal(events.filter(({ type }) => type === 'workbench.unregistered').length, 2);
 });
 
+test('an action on a tab whose page was ended gets it a new one', () => {
+  const asked: string[] = [];
+  const { runtime, pages, open } = startTabs({
+    tabController: {
+      materializeTab: (session, tabId) => {
+        asked.push(`${session} ${tabId}`);
+        if (tabId === 's#t1') open(tabId);
+        return pages.has(tabId);
+      },
+    },
+  });
+  open('s#t1');
+  assert.equal(runtime.getWorkbench('s#t1').id, 's#t1');
+  assert.deepEqual(asked, []);
+  runtime.unregisterWorkbench('s#t1');
+  pages.delete('s#t1');
+  assert.equal(runtime.getWorkbench('s#t1').webContents, pages.get('s#t1'));
+  assert.throws(() => runtime.getWorkbench('gone'), { code: 'WORKBENCH_NOT_FOUND' });
+  assert.deepEqual(asked, ['s s#t1', 'gone gone']);
+});
+
 test('each new attachment switches on first what the runtime relies on', async () => {
   const { runtime, pages, open } = startTabs();
   const entry = open('s');

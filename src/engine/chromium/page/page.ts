@@ -440,6 +440,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   setBackgroundThrottling(on: boolean): void {
+    // Asked at every step of the agent, and each new style makes the window lay itself out.
+    if (on === this.surface.throttled) return;
     this.surface.throttled = on;
     this.restyle();
   }
