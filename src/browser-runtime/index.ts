@@ -1,8 +1,7 @@
-export * from './dom/index.js';
-export * from './events/event-bus.js';
-export * from './events/event-types.js';
-export * from './policies/request-guard.js';
-export * from './rpc-server.js';
+export type * from './events/event-bus.js';
+export { EVENT_TYPES } from './events/event-types.js';
+export { installBrowserRequestGuard, type RequestGuardOptions } from './policies/request-guard.js';
+export { createBrowserRuntimeRpcServer, startBrowserRuntimeServer } from './rpc-server.js';
 export { ElectronBrowserRuntime } from './runtime-host.js';
 export type * from './runtime-options.js';
 export type * from './session/session-state.js';

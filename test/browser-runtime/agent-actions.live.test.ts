@@ -121,6 +121,26 @@ test('a tab that closes, crashes or hangs fails its action, and the next one wor
   assert.equal((await open('/third')).webContents.getTitle(), '/third');
 });
 
+test('a turn follows its tab, frees a waiting action at its end, and ends with its session', async () => {
+  const { ask, run, host } = agent;
+  const session = 'turns';
+  for (const path of ['/first', '/second']) await run('newTab', session, { url: site.url(path) });
+  await run('beginControl', session, { controlId: 'one' });
+  await host.removeTab(session, `${session}#t1`);
+  const { active, activeTabId } = await run('controlState', session);
+  assert.deepEqual([active, activeTabId], [true, session]);
+
+  const waiting = ask('wait', session, { seconds: 200 });
+  await until('the action waits', () => host.browserRuntime!.isWorkbenchBusy(session));
+  await run('endControl', session, { controlId: 'one' });
+  assert.equal((await waiting).body.errorCode, 'BROWSER_STATE_CHANGED');
+
+  await run('beginControl', session, { controlId: 'two' });
+  await agent.browser.handlers['quor:browser:destroy']({ id: session });
+  assert.equal((await run('controlState', session)).active, false);
+  assert.equal(host.browserRuntime!.isOperating(session), false);
+});
+
 test("a page's dialog is answered at once, so that the page goes on", async () => {
   const { run } = agent;
   await run('newTab', 'dialogs', { url: site.url('/dialogs') });

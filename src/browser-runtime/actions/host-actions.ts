@@ -11,6 +11,7 @@ type Params = Record<string, unknown>;
 const MAX_EVENTS = 100;
 const DEFAULT_EVENTS = 50;
 const MAX_WAIT_SECONDS = 300;
+const WAIT_STEP_MS = 250;
 
 const SETTLE_TIMEOUT_MS = 15_000;
 const NETWORK_IDLE_MS = 300;
@@ -54,8 +55,11 @@ export const hostActionOperations = {
     const seconds = Math.min(this._coerceTimeout(params.seconds, 0), MAX_WAIT_SECONDS);
     const assertAllowed = this._entryActionLease({ id: tabId }, params, 'wait');
     assertAllowed();
-    await sleep(seconds * 1000);
-    assertAllowed();
+    // In short steps, so that the end of a turn does not leave the session's next action waiting for this one.
+    for (let left = seconds * 1000; left > 0; left -= WAIT_STEP_MS) {
+      await sleep(Math.min(left, WAIT_STEP_MS));
+      assertAllowed();
+    }
     return { waited: seconds };
   },
 

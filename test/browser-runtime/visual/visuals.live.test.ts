@@ -4,11 +4,10 @@ import type { ServerResponse } from 'node:http';
 import { after, before, type TestContext, test } from 'node:test';
 import {
   buildEnhancedSnapshotState,
-  ElectronBrowserRuntime,
   type SnapshotCapture,
   snapshotCaptureParams,
-  type WorkbenchEntry,
-} from '../../../src/browser-runtime/index.js';
+} from '../../../src/browser-runtime/dom/index.js';
+import { ElectronBrowserRuntime, type WorkbenchEntry } from '../../../src/browser-runtime/index.js';
 import type { BrowserWindow, WebContents, WebContentsView } from '../../../src/engine/contract.js';
 import { addView, load, next, startEngine, type TestEngine } from '../../harness/engine.js';
 import { type Site, startSite } from '../../harness/site.js';
