@@ -26,6 +26,7 @@ import { type BrowserServices, setUpBrowser } from './workbench/host/index.js';
 export interface Composed {
   getMainWindow(): BrowserWindow | null;
   backend: Shell['backend'];
+  log(line: string): void;
   browser: BrowserServices;
 }
 
@@ -37,7 +38,7 @@ export function compose(engine: Engine, earlyShell: EarlyShell): Composed {
   const getMainWindow = (): BrowserWindow | null => mainWindow?.current ?? null;
   let browser: BrowserServices;
 
-  const { backend } = startShell(engine, earlyShell, {
+  const { backend, log } = startShell(engine, earlyShell, {
     getMainWindow,
     getWindowState: () => mainWindow!.state,
     ensureBrowserRuntimeServer: () => browser.ensureBrowserRuntimeServer(),
@@ -101,5 +102,5 @@ export function compose(engine: Engine, earlyShell: EarlyShell): Composed {
       'browser runtime': () => browser.closeBrowserRuntime(),
     },
   });
-  return { getMainWindow, backend, browser: browser! };
+  return { getMainWindow, backend, log: log.rememberLog, browser: browser! };
 }

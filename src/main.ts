@@ -18,6 +18,8 @@ export interface MainOptions {
 /** Everything but the little that Chromium's start needs is loaded while that goes on. */
 export async function main({ isTest = false }: MainOptions = {}): Promise<{ engine: Engine; composed: Composed }> {
   const headless = !hasDisplay();
+  // Until the log is open only what ends the start is told, on the terminal.
+  let log = (_line: string): void => {};
   const earlyEngine = startEarlyEngine({
     appPath: here,
     resourcesPath: join(repository, 'build'),
@@ -25,6 +27,7 @@ export async function main({ isTest = false }: MainOptions = {}): Promise<{ engi
     userData: defaultUserData(),
     headless,
     isTest,
+    log: (line) => log(line),
   });
   let getMainWindow = (): BrowserWindow | null => null;
   const earlyShell = startEarlyShell(earlyEngine, () => getMainWindow());
@@ -35,6 +38,7 @@ export async function main({ isTest = false }: MainOptions = {}): Promise<{ engi
   const engine = createChromiumEngine(earlyEngine);
   const composed = compose(engine, earlyShell);
   getMainWindow = composed.getMainWindow;
+  log = composed.log;
   if (headless && !isTest) engine.app.once('ready', () => tellState(composed));
   return { engine, composed };
 }

@@ -44,7 +44,10 @@ export class ElectronBrowserRuntime {
   /** By tab id. A record in here is never retired. */
   readonly workbenches = new Map<string, WorkbenchEntry>();
   /** Protocol messages carry request headers and bodies, so the history must not keep them. */
-  readonly eventBus = new BrowserRuntimeEventBus({ retain: (type) => type !== EVENT_TYPES.CDP_MESSAGE });
+  readonly eventBus = new BrowserRuntimeEventBus({
+    retain: (type) => type !== EVENT_TYPES.CDP_MESSAGE,
+    log: (line) => this.log(line),
+  });
   /** For tabs that are yet to come, of any session. */
   _defaultUrlPolicy: UrlPolicy = emptyUrlPolicy();
 

@@ -18,6 +18,7 @@ export interface EventBusOptions {
   sanitize?: (type: string, payload: object) => object;
   /** Whether the history keeps an event; it is delivered in any case. */
   retain?: (type: string, payload: object) => boolean;
+  log?: (line: string) => void;
 }
 
 /** Delivers events synchronously to the handlers of their exact type, and keeps the last ones. */
@@ -25,15 +26,17 @@ export class BrowserRuntimeEventBus {
   readonly maxHistory: number;
   readonly sanitize: (type: string, payload: object) => object;
   readonly retain: (type: string, payload: object) => boolean;
+  readonly #log: (line: string) => void;
   /** Lists are replaced, never changed, so that a delivery under way goes on over its own. */
   readonly handlers = new Map<string, readonly EventHandler<never>[]>();
   /** Oldest first. */
   readonly history: RuntimeEvent[] = [];
 
-  constructor({ maxHistory = 500, sanitize, retain }: EventBusOptions = {}) {
+  constructor({ maxHistory = 500, sanitize, retain, log }: EventBusOptions = {}) {
     this.maxHistory = maxHistory;
     this.sanitize = typeof sanitize === 'function' ? sanitize : (_, payload) => payload;
     this.retain = typeof retain === 'function' ? retain : () => true;
+    this.#log = log ?? (() => {});
   }
 
   /** Returns after every handler has run. What a hook or a handler throws never reaches the publisher. */
@@ -52,8 +55,9 @@ export class BrowserRuntimeEventBus {
     for (const handler of this.handlers.get(type) ?? []) {
       try {
         (handler as EventHandler<Type>)(event);
-      } catch {
+      } catch (error) {
         // An observer's fault must not break the operation that published.
+        this.#tell('A handler', type, error);
       }
     }
     return event;
@@ -78,8 +82,9 @@ export class BrowserRuntimeEventBus {
   #sanitized(type: string, payload: object): object {
     try {
       return this.sanitize(type, payload);
-    } catch {
+    } catch (error) {
       // Nobody can tell what the payload holds, so nothing of it may travel on.
+      this.#tell('The clean-up', type, error);
       return { redacted: true, reason: 'event-sanitization-failed' };
     }
   }
@@ -87,8 +92,13 @@ export class BrowserRuntimeEventBus {
   #isRetained(type: string, payload: object): boolean {
     try {
       return this.retain(type, payload);
-    } catch {
+    } catch (error) {
+      this.#tell('The choice for the history', type, error);
       return false; // Undecided events are delivered, not stored.
     }
+  }
+
+  #tell(who: string, type: string, error: unknown): void {
+    this.#log(`[browser-runtime] ${who} of "${type}" failed: ${error instanceof Error ? error.stack : error}`);
   }
 }

@@ -84,7 +84,7 @@ export function createChromiumEngine(earlyEngine: EarlyEngine): Engine {
     Object.assign(versions, { chrome: launched.version });
     const seen = () => [...windows].findLast((window) => window.isVisible()) ?? [...windows].at(0);
     launched.window.onClose = () => seen()?.close();
-    launched.chromium.ended.then((how) => {
+    launched.chromium.lost.then((how) => {
       if (app.hasEnded) return;
       earlyEngine.fail(`${how}; Quor can't go on without it.`);
       // Whatever still waits for one of them fails now.

@@ -41,7 +41,8 @@ test('the history is bounded, and holds only what is to be retained', () => {
 });
 
 test('handlers run in order, can publish and leave, and can not disturb each other', () => {
-  const bus = new BrowserRuntimeEventBus();
+  const logged: string[] = [];
+  const bus = new BrowserRuntimeEventBus({ log: (line) => logged.push(line) });
   const heard: string[] = [];
   const twice = () => heard.push('twice');
   bus.on('outer', () => {
@@ -58,6 +59,10 @@ test('handlers run in order, can publish and leave, and can not disturb each oth
   assert.deepEqual(
     bus.getHistory().map(({ type }) => type),
     ['outer', 'inner'],
+  );
+  assert.match(
+    logged.join(),
+    /^\[browser-runtime\] A handler of "outer" failed: Error: a fault of the observer\n {4}at /,
   );
   stop();
   bus.emit('outer');

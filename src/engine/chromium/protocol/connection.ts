@@ -1,5 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+import { LARGEST_MESSAGE, type Message, MessageReader } from './messages.js';
 
 export type Method = keyof ProtocolMapping.Commands;
 export type Params<M extends Method> = ProtocolMapping.Commands[M]['paramsType'];
@@ -10,6 +11,27 @@ export type EventParams<E extends EventName> = ProtocolMapping.Events[E][0];
 /** A command that Chromium refused, or that its target did not live to answer. */
 export class ProtocolError extends Error {
   override name = 'ProtocolError';
+}
+
+/** How Chromium, and the connection to it, say that what a command was for is no longer there. */
+const GONE = [
+  'The connection to Chromium is closed',
+  'target closed',
+  'Target crashed',
+  'Inspected target navigated or closed',
+  'Session with given id not found',
+  'No target with given id',
+  'Not attached to an active page',
+  'Execution context was destroyed',
+  'Cannot find context with specified id',
+  'uniqueContextId not found',
+  'Frame with the given id was not found',
+  // A paused request that its page has given up.
+  'Invalid InterceptionId',
+];
+
+function saysGone(error: Error): boolean {
+  return GONE.some((words) => error.message.includes(words));
 }
 
 /** Commands that a crashed page still answers, since they load it anew. A dead page leaves any other open for ever. */
@@ -23,40 +45,29 @@ interface PendingCommand {
   error: ProtocolError;
 }
 
-interface Message {
-  id?: number;
-  method?: string;
-  params?: unknown;
-  result?: unknown;
-  error?: { message: string; data?: string };
-  sessionId?: string;
-}
-
 /** The DevTools protocol over Chromium's pipe: JSON texts that end with a zero byte. */
 export class Connection {
   readonly root: ProtocolSession;
+  /** Resolves once nothing can be sent or heard any more, which a Chromium that lives on doesn't notice. */
+  readonly closed: Promise<void>;
+  readonly log: (line: string) => void;
   #write: Writable;
   #pending = new Map<number, PendingCommand>();
   #sessions = new Map<string, ProtocolSession>();
   #lastId = 0;
   #isClosed = false;
+  #toldClosed = () => {};
 
-  constructor(read: Readable, write: Writable) {
+  constructor(read: Readable, write: Writable, log: (line: string) => void = console.error) {
     this.#write = write;
+    this.log = log;
+    this.closed = new Promise((resolve) => {
+      this.#toldClosed = resolve;
+    });
     this.root = new ProtocolSession(this, '');
     this.#sessions.set('', this.root);
-    let rest: Buffer[] = [];
-    read.on('data', (chunk: Buffer) => {
-      let start = 0;
-      for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
-        const part = chunk.subarray(start, end);
-        const text = rest.length ? Buffer.concat([...rest, part]).toString('utf8') : part.toString('utf8');
-        rest = [];
-        start = end + 1;
-        this.#receive(text);
-      }
-      if (start < chunk.length) rest.push(chunk.subarray(start));
-    });
+    const reader = new MessageReader((message) => this.#receive(message));
+    read.on('data', (chunk: Buffer) => reader.take(chunk));
     const lost = () => this.#close();
     read.on('close', lost);
     read.on('error', lost);
@@ -86,9 +97,16 @@ export class Connection {
         return;
       }
       const id = ++this.#lastId;
+      const text = JSON.stringify(session ? { id, method, params, sessionId: session } : { id, method, params });
+      // A character takes up to three bytes.
+      const bytes = text.length > LARGEST_MESSAGE / 3 ? Buffer.byteLength(text) : 0;
+      if (bytes > LARGEST_MESSAGE) {
+        error.message = `${method} is too large for Chromium: ${Math.ceil(bytes / 2 ** 20)} MB, where 100 can pass`;
+        reject(error);
+        return;
+      }
       this.#pending.set(id, { session, resolve, reject, error });
-      const message = session ? { id, method, params, sessionId: session } : { id, method, params };
-      this.#write.write(`${JSON.stringify(message)}\0`);
+      this.#write.write(`${text}\0`);
     });
   }
 
@@ -116,10 +134,10 @@ export class Connection {
     this.#isClosed = true;
     for (const id of [...this.#sessions.keys()]) this.forget(id);
     this.#write.destroy();
+    this.#toldClosed();
   }
 
-  #receive(text: string): void {
-    const message = JSON.parse(text) as Message;
+  #receive(message: Message): void {
     if (message.id !== undefined) {
       const command = this.#pending.get(message.id);
       if (!command) return;
@@ -182,9 +200,11 @@ export class ProtocolSession {
     return this.#connection.send(this.id, method, params);
   }
 
-  /** Sends a command whose failure can only mean that the target has gone, which others report. */
+  /** Sends a command whose answer nobody needs. That the target has gone is told by others; any other failure is logged. */
   post<M extends Method>(method: M, ...params: Params<M>): void {
-    this.send(method, ...params).catch(() => {});
+    this.send(method, ...params).catch((error: Error) => {
+      if (!saysGone(error)) this.#connection.log(`Chromium refused ${method}: ${error.message}`);
+    });
   }
 
   on<E extends EventName>(event: E, handler: (params: EventParams<E>) => void): void {

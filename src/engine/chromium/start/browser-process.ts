@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { accessSync, constants, rmSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
 import { OFF_SCREEN } from '../host/host-window.js';
 import { Connection } from '../protocol/connection.js';
 
@@ -9,6 +10,8 @@ const OLDEST_CHROMIUM = 140;
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
 /** A start that has not answered by then never will. */
 const START_LIMIT_MS = 30_000;
+/** A process that ends closes its pipes a little before. */
+const LAST_BREATH_MS = 1000;
 
 /** The start failed in a way that the user can mend; the message is one sentence. */
 export class EngineStartError extends Error {
@@ -23,6 +26,7 @@ export interface ChromiumOptions {
   switches: readonly string[];
   /** Where crash dumps go; without it they last until the next start. */
   crashDumps?: string;
+  log?: ((line: string) => void) | undefined;
 }
 
 export function findChromium(env: NodeJS.ProcessEnv): string {
@@ -55,6 +59,8 @@ export interface Chromium {
   connection: Connection;
   /** Resolves once the process has ended, with words that say how. */
   ended: Promise<string>;
+  /** Resolves with such words as soon as it is of no more use; then it can still be running. */
+  lost: Promise<string>;
   /** The last line that it wrote about its troubles. */
   lastWords(): string;
 }
@@ -96,11 +102,16 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     child.once('error', (error) => resolve(`Chromium could not be started: ${error.message}`));
     child.once('exit', (code, signal) => resolve(`Chromium ended ${signal ? `by ${signal}` : `with code ${code}`}`));
   });
-  const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable);
+  const connection = new Connection(child.stdio[4] as Readable, child.stdio[3] as Writable, options.log);
+  const unreachable = connection.closed.then(async () => {
+    await pause(LAST_BREATH_MS, undefined, { ref: false });
+    return 'Chromium can no longer be reached';
+  });
   return {
     process: child,
     connection,
     ended,
+    lost: Promise.race([ended, unreachable]),
     lastWords: () =>
       lastWords
         .trim()

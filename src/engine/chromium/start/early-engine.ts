@@ -16,6 +16,8 @@ export interface ChromiumEngineOptions {
   headless: boolean;
   /** Keeps records, and lets tests answer for the user. */
   isTest: boolean;
+  /** Hears of what goes wrong inside; without it the process's own output does. */
+  log?: (line: string) => void;
   /** Ends the process; tests that run the engine in their own process only note the code. */
   exit?: (code: number) => void;
 }
@@ -85,6 +87,7 @@ export function startEarlyEngine(options: ChromiumEngineOptions): EarlyEngine {
   };
   const fail = (message: string) => {
     console.error(message);
+    options.log?.(message);
     app.fail();
   };
 
@@ -93,7 +96,8 @@ export function startEarlyEngine(options: ChromiumEngineOptions): EarlyEngine {
     try {
       folders().prune();
       const userData = app.getPath('userData');
-      running = await launch({ userData, headless: options.headless, switches: app.switches, crashDumps, settings });
+      const { headless, log } = options;
+      running = await launch({ userData, headless, switches: app.switches, crashDumps, settings, log });
       return running;
     } catch (error) {
       if (!(error instanceof EngineStartError)) throw error;

@@ -16,6 +16,7 @@ export interface LaunchOptions {
   switches: readonly string[];
   crashDumps: string | undefined;
   settings: TestSettings;
+  log: ((line: string) => void) | undefined;
 }
 
 /** Chromium with its one window open and empty. */
@@ -94,7 +95,8 @@ const ENDING_LIMIT_MS = 10_000;
 
 export async function endLaunched({ chromium, server }: Launched): Promise<void> {
   server.close();
-  chromium.connection.root.post('Browser.close');
+  if (chromium.connection.isClosed) chromium.process.kill();
+  else chromium.connection.root.post('Browser.close');
   const timer = setTimeout(() => chromium.process.kill('SIGKILL'), ENDING_LIMIT_MS);
   await chromium.ended;
   clearTimeout(timer);

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { findChromium } from '../../../../src/engine/chromium/start/browser-process.js';
 import { missing, startDisplay } from '../../../harness/display.js';
 import { until } from '../../../harness/until.js';
 
@@ -161,6 +162,23 @@ test('a Chromium that can not be used is told in one sentence', async () => {
   }
   const { ended } = start({ QUOR_CHROMIUM: '', PATH: '/nowhere' });
   assert.match((await ended).said, /^Chromium is missing: install it .*\n$/);
+});
+
+test('a Chromium that lives on but can not be reached ends the shell', async () => {
+  const chromium = join(userData, 'chromium');
+  // When the browser is killed its wrapper stays, as a hung one would.
+  writeFileSync(
+    chromium,
+    `#!/bin/sh\n${findChromium(process.env)} "$@" & exec 3<&- 4>&-; echo $! > ${userData}/browser; wait; sleep 600`,
+  );
+  chmodSync(chromium, 0o700);
+  const shell = start({ QUOR_CHROMIUM: chromium });
+  const { processes = [] } = await shell.told('open');
+  process.kill(Number(readFileSync(join(userData, 'browser'), 'utf8')), 'SIGKILL');
+  const { code, said } = await shell.ended;
+  assert.match(said, /^Chromium can no longer be reached; Quor can't go on without it\.$/m);
+  assert.equal(code, 1);
+  await nothingIsLeft(processes);
 });
 
 test("a crashed page's dump lands in the chosen folder", async () => {

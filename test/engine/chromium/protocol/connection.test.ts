@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import { PassThrough } from 'node:stream';
+import { test } from 'node:test';
+import { Connection } from '../../../../src/engine/chromium/protocol/connection.js';
+
+/** A connection whose other end is the test. */
+function connect() {
+  const read = new PassThrough();
+  const write = new PassThrough();
+  const logged: string[] = [];
+  const connection = new Connection(read, write, (line) => logged.push(line));
+  const say = (message: object | string) =>
+    read.write(`${typeof message === 'string' ? message : JSON.stringify(message)}\0`);
+  return {
+    connection,
+    read,
+    logged,
+    say,
+    sent: () =>
+      String(write.read() ?? '')
+        .split('\0')
+        .filter(Boolean),
+  };
+}
+
+test('a command that Chromium could not take is refused, and the next one passes', async () => {
+  const { connection, say, sent } = connect();
+  const expression = 'é'.repeat(50 * 2 ** 20);
+  await assert.rejects(connection.root.send('Runtime.evaluate', { expression }), {
+    name: 'ProtocolError',
+    message: 'Runtime.evaluate is too large for Chromium: 101 MB, where 100 can pass',
+  });
+  const answer = connection.root.send('Runtime.evaluate', { expression: '1' });
+  const [command] = sent();
+  say({ id: JSON.parse(command!).id, result: { result: { value: 1 } } });
+  assert.deepEqual(await answer, { result: { value: 1 } });
+});
+
+test('of a large request only the body is left out', () => {
+  const { connection, say } = connect();
+  const heard: unknown[] = [];
+  connection.root.on('Fetch.requestPaused', ({ request }) => heard.push(request));
+  const body = `${'x'.repeat(2 ** 20)}"\\"bytes":"\\`;
+  const request = {
+    url: 'http://a/',
+    postData: body,
+    postDataEntries: [{ bytes: body }, {}, { bytes: 'more' }],
+    method: 'POST',
+  };
+  say({ method: 'Fetch.requestPaused', params: { request } });
+  assert.deepEqual(heard, [{ ...request, postData: '', postDataEntries: [{ bytes: '' }, {}, { bytes: '' }] }]);
+});
+
+test('failures that nobody waits for are logged, but for those of a target that has gone', async () => {
+  const { connection, logged, say, sent } = connect();
+  connection.root.post('Page.enable');
+  connection.root.post('Page.disable');
+  const [first, second] = sent().map((text) => JSON.parse(text).id);
+  say({ id: first, error: { message: 'Session with given id not found.' } });
+  say({ id: second, error: { message: 'Not supported' } });
+  connection.root.post('DOM.enable');
+  await new Promise(setImmediate);
+  assert.deepEqual(logged, ['Chromium refused Page.disable: Not supported']);
+});
+
+test('a lost connection fails what waits, and tells', async () => {
+  const { connection, read, logged } = connect();
+  const answer = connection.session('page').send('Page.enable');
+  connection.root.post('DOM.enable');
+  read.destroy();
+  await assert.rejects(answer, { message: 'target closed while handling command' });
+  await connection.closed;
+  await assert.rejects(connection.root.send('Page.enable'), { name: 'ProtocolError' });
+  assert.deepEqual(logged, []);
+});
