@@ -1,10 +1,9 @@
 /**
- * Writes values as text that keeps what JSON loses: `undefined`, NaN, infinities, big integers, dates, byte arrays, maps,
+ * Turns values into JSON that keeps what it would lose: `undefined`, NaN, infinities, big integers, dates, byte arrays, maps,
  * sets and errors. It runs on both sides, so it uses nothing from outside its body and keeps its own references to what
  * a page could replace.
  */
 export function makeCopier() {
-  const { parse, stringify } = JSON;
   const { isArray } = Array;
   const { entries, fromEntries, getPrototypeOf } = Object;
   const text = String;
@@ -86,7 +85,8 @@ export function makeCopier() {
   };
 
   return {
-    copy: (value: unknown): string => stringify(pack(value, [])),
-    read: (copied: string): unknown => unpack(parse(copied)),
+    /** What it gives is to be written as JSON, once, by whoever sends it. */
+    copy: (value: unknown): unknown => pack(value, []),
+    read: unpack,
   };
 }

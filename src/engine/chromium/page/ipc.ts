@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
+import type { Protocol } from 'devtools-protocol';
 import type { IpcEvent, IpcMain, WebContents, WebFrame } from '../../contract.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { makeCopier } from './copying.page.js';
@@ -100,21 +101,30 @@ export class PageBridge {
     }
     this.#ipc
       .invoke(event, channel, args)
-      .then((value) => this.#post(['reply', id, copy(value)], context))
+      .then((value) => this.#tell(['reply', id, copy(value)], context))
       .catch((error: unknown) => {
         this.#post(['fail', id, error instanceof Error ? error.message : String(error)], context);
       });
   }
 
   #post(message: ShellMessage, context: string): void {
-    if (this.#page.isGone()) return;
-    // Each command is a task of its own in the page, in the order sent. It finds no receiver once the document has gone.
-    this.#session?.post('Runtime.callFunctionOn', {
+    if (!this.#page.isGone()) this.#session?.post('Runtime.callFunctionOn', this.#call(message, context));
+  }
+
+  /** Rejects when the message can't pass. */
+  async #tell(message: ShellMessage, context: string): Promise<void> {
+    if (!this.#page.isGone()) await this.#session?.send('Runtime.callFunctionOn', this.#call(message, context));
+  }
+
+  /** Each command is a task of its own in the page, in the order sent. It finds no receiver once the document has gone. */
+  #call(message: ShellMessage, context: string): Protocol.Runtime.CallFunctionOnRequest {
+    return {
       functionDeclaration: 'function (name, text) { globalThis[name]?.(text); }',
       uniqueContextId: context,
+      // As a text: Chromium would compile anything else as a script.
       arguments: [{ value: this.#receiver }, { value: JSON.stringify(message) }],
       silent: true,
-    });
+    };
   }
 
   async #findPaths(id: number, count: number, context: string): Promise<void> {

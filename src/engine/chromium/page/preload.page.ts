@@ -3,11 +3,11 @@ import type { makeCopier } from './copying.page.js';
 
 /** What the page's side sends: [kind, channel or key, id, copied arguments]. */
 export type PageMessage =
-  ['invoke', string, number, string] | ['send', string, number, string] | ['files', string, number, string];
+  ['invoke', string, number, unknown] | ['send', string, number, unknown] | ['files', string, number, unknown];
 
 /** What the shell's side sends. */
 export type ShellMessage =
-  ['reply', number, string] | ['fail', number, string] | ['event', string, string] | ['paths', number, string];
+  ['reply', number, unknown] | ['fail', number, string] | ['event', string, unknown] | ['paths', number, unknown];
 
 /**
  * Runs at the start of every document of a page with a preload script, before the page's own scripts, and keeps the
@@ -76,7 +76,7 @@ export function pageBridge(
       target.dispatchEvent(next);
     };
     arrivals.set(lastId, { files: [...files], go });
-    tell(['files', '', lastId, `${files.length}`]);
+    tell(['files', '', lastId, files.length]);
   };
   const carry = (from: DataTransfer | null) => {
     const data = new DataTransfer();

@@ -13,6 +13,7 @@ const PRELOAD = `
   engineBridge.expose('api', {
     ask: (...args) => engineBridge.invoke('ask', ...args),
     fail: () => engineBridge.invoke('fail'),
+    large: () => engineBridge.invoke('large'),
     tell: (...args) => engineBridge.send('tell', ...args),
     heard: () => heard.splice(0),
     pathOf: (file) => engineBridge.getPathForFile(file),
@@ -45,6 +46,7 @@ before(async () => {
   engine.ipcMain.handle('fail', () => {
     throw new Error("Error invoking remote method 'fail': as it stands\n");
   });
+  engine.ipcMain.handle('large', () => new Uint8Array(80 * 2 ** 20));
   engine.ipcMain.on('tell', (_event, ...args) => told.push(['tell', ...args]));
   window = new engine.BrowserWindow({ show: false, width: 800, height: 600 });
   const webPreferences = { partition: 'messages', preload: join(folder, 'preload.js') };
@@ -74,6 +76,13 @@ test('values arrive as they were, and failures with exactly their text', async (
     "Error invoking remote method 'fail': as it stands\n",
   );
   assert.throws(() => page.send('event', () => {}), /copied/);
+});
+
+test('an answer that is too large fails alone', async () => {
+  const message = await page.executeJavaScript('api.large().catch((error) => error.message)');
+  assert.match(String(message), /too large/);
+  assert.equal(await page.executeJavaScript('api.ask(1).then(String)'), '1');
+  told.length = 0;
 });
 
 test('messages keep their order, both ways', async () => {
