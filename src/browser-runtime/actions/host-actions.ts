@@ -72,12 +72,16 @@ export const hostActionOperations = {
     const ends = Date.now() + this._coerceTimeout(params.timeoutMs, SETTLE_TIMEOUT_MS);
     const idleMs = params.networkIdleMs === 0 ? 0 : this._coerceTimeout(params.networkIdleMs, NETWORK_IDLE_MS);
     let idleSince: number | null = null;
+    let page = { readyState: 'loading', url: '', title: '' };
     while (true) {
-      const { result } = await entry.client.send('Runtime.evaluate', {
-        expression: callText(readPageState),
-        returnByValue: true,
-      });
-      const page: ReturnType<typeof readPageState> = result.value;
+      const request = { expression: callText(readPageState), returnByValue: true };
+      try {
+        page = (await entry.client.send('Runtime.evaluate', request)).result.value ?? page;
+      } catch (error) {
+        // Between two documents there is nobody to answer.
+        if (entry.retired || Date.now() >= ends) throw error;
+        page.readyState = 'loading';
+      }
       assertAllowed();
       const now = Date.now();
       // Until its document comes, a new tab shows an empty one that is complete.
@@ -104,9 +108,9 @@ export const hostActionOperations = {
     if (ENDING_COMMANDS.has(method)) {
       throw new BrowserRuntimeError('CDP_COMMAND_BLOCKED', `${method} is not available: it would end the browser.`);
     }
-    const { targetId } = (params ?? {}) as { targetId?: unknown };
-    if (targetId && entry.targetManager.isForeignTarget(String(targetId)))
-      throw this._tabNotFoundError(targetId, 'cdp');
+    const { targetId = '' } = (params ?? {}) as { targetId?: unknown };
+    const isForeign = targetId && entry.targetManager.isForeignTarget(String(targetId));
+    if (isForeign) throw this._tabNotFoundError(targetId, 'cdp');
     assertAllowed();
     if (!sessionId && TOP_LEVEL_NAVIGATIONS.has(method)) {
       if (this._runTopLevelCdpNavigation) return this._runTopLevelCdpNavigation(entry, method, params);
