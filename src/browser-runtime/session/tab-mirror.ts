@@ -5,6 +5,8 @@ import type { ControlSnapshot } from '../visual/control-state.js';
 import { livePage } from '../workbench-entry.js';
 import type { TabGroup } from './session-state.js';
 
+const SYNCED = 'tabs.synced';
+
 /** The runtime's copy of the shell's tabs. The shell owns them; where the two differ, the shell is right. */
 export const tabMirrorOperations = {
   /**
@@ -30,7 +32,7 @@ export const tabMirrorOperations = {
       pendingTabOpen: isStillPending ? pendingTabOpen : null,
       ...this._observeRequirementAggregatePatch(session, new Map(requirements)),
     };
-    this._updateBrowserContext(session, patch, 'tabs.synced');
+    this._updateBrowserContext(session, patch, SYNCED);
 
     publishTabChanges(this, session, { previous: previous?.tabs ?? [], tabs: group?.tabs ?? [], previousTabId });
     if (previousTabId && activeTabId && previousTabId !== activeTabId) {
@@ -77,8 +79,8 @@ export type TabMirrorOperations = typeof tabMirrorOperations;
 function normalizeGroup(group: TabGroup | null | undefined): TabGroup | null {
   const tabs = Array.isArray(group?.tabs) ? group.tabs.map((tabId) => String(tabId ?? '')).filter(Boolean) : [];
   if (!group || !tabs.length) return null;
-  const position = Math.trunc(Number(group.active)) || 0;
-  const active = Math.min(Math.max(Number.isFinite(position) ? position : 0, 0), tabs.length - 1);
+  const position = Number(group.active);
+  const active = Number.isFinite(position) ? Math.min(Math.max(Math.trunc(position), 0), tabs.length - 1) : 0;
   const { tabMeta } = group;
   return { tabs, active, ...(tabMeta && typeof tabMeta === 'object' && { tabMeta }) };
 }
@@ -109,7 +111,7 @@ function publishTabChanges(runtime: ElectronBrowserRuntime, session: string, cha
       tabId,
       activeTabId: tabs.length ? runtime._activeTabId(session) : null,
       previousActiveTabId: previousTabId,
-      reason: 'tabs.synced',
+      reason: SYNCED,
     });
   }
   const isReordered = tabs.length === previous.length && tabs.some((tabId, at) => tabId !== previous[at]);
@@ -127,7 +129,7 @@ function tabRecord(runtime: ElectronBrowserRuntime, session: string, tabId: stri
     current: tabId === activeTabId,
     url: page?.getURL() ?? '',
     title: page?.getTitle() ?? '',
-    reason: 'tabs.synced',
+    reason: SYNCED,
   };
 }
 
