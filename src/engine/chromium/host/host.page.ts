@@ -1,3 +1,5 @@
+import type { GlassReport, glasses as makeGlasses } from './glass.page.js';
+
 /** What the shell asks of the page that holds all views. Numbers name views and popups. */
 export type HostOrder =
   | { order: 'create'; view: number; partition: string; style: FrameStyle; start: string }
@@ -25,6 +27,7 @@ export type HostReport =
   | { report: 'loadstart' | 'loadredirect' | 'loadcommit'; view: number; url: string; isTopLevel: boolean }
   | { report: 'loadabort'; view: number; url: string; isTopLevel: boolean; code: number; reason: string }
   | { report: 'permission'; view: number; request: number; permission: string; url: string }
+  | GlassReport
   | { report: 'popup'; view: number; popup: number; url: string; name: string; disposition: string };
 
 interface ControlledFrame extends HTMLElement {
@@ -38,7 +41,7 @@ interface ControlledFrame extends HTMLElement {
  * Runs in the host page as soon as there is one, and carries out the first orders at once. Frames are never moved or
  * re-inserted: Chromium destroys the page of a frame that leaves the document. Their order is their z-index alone.
  */
-export function hostPage(binding: string, name: string, first: HostOrder[]) {
+export function hostPage(binding: string, name: string, first: HostOrder[], glasses: typeof makeGlasses) {
   const send = (globalThis as unknown as Record<string, (report: string) => void>)[binding]!;
   const frames = new Map<number, ControlledFrame>();
   const popups = new Map<number, { attach(frame: Element): void; discard(): void }>();
@@ -46,6 +49,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[]) {
   const dialogs = new Map<number, object>();
   let lastHeld = 0;
   const tell = (report: HostReport) => send(JSON.stringify(report));
+  const glass = glasses(tell);
 
   const listen = (view: number, frame: ControlledFrame) => {
     for (const report of ['close', 'unresponsive', 'responsive', 'contentload', 'loadstop'] as const) {
@@ -152,11 +156,13 @@ export function hostPage(binding: string, name: string, first: HostOrder[]) {
     } else {
       const frame = frames.get(order.view);
       if (!frame) return;
-      if (order.order === 'style') Object.assign(frame.style, order.style);
-      else if (order.order === 'remove') {
+      if (order.order === 'style') {
+        Object.assign(frame.style, order.style);
+        glass.place(order.view, frame);
+      } else if (order.order === 'remove') {
         frames.delete(order.view);
         dialogs.delete(order.view);
-        shields.get(order.view)?.remove();
+        glass.lift(order.view);
         frame.remove();
       } else {
         (frame as unknown as Record<string, (...args: unknown[]) => unknown>)[order.method]!(...order.args);
@@ -166,8 +172,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[]) {
 
   const drawn = () =>
     new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done, 20))));
-  const glass = document.createElement('style');
-  const shields = new Map<number, HTMLElement>();
+  const seenThrough = document.createElement('style');
   const members = {
     carryOut: (orders: HostOrder[]) => {
       for (const order of orders) carryOut(order);
@@ -182,32 +187,19 @@ export function hostPage(binding: string, name: string, first: HostOrder[]) {
     size: () => ({ width: innerWidth, height: innerHeight }),
     drawn,
     seeThrough: (on: boolean) => {
-      glass.textContent = on
+      seenThrough.textContent = on
         ? 'controlledframe { opacity: 0.998 !important } body { background: none !important }'
         : '';
-      if (!glass.isConnected) document.head.append(glass);
+      if (!seenThrough.isConnected) document.head.append(seenThrough);
     },
-    /** Resolves once the user's pointer is no longer in the view. */
-    shield: (view: number, on: boolean) => {
-      shields.get(view)?.remove();
+    /** Resolves once the person's pointer is no longer in the view. */
+    raiseGlass: (view: number) => {
       const frame = frames.get(view);
-      if (!on || !frame) return;
-      const shield = document.createElement('div');
-      const { left, top, width, height } = frame.getBoundingClientRect();
-      Object.assign(shield.style, {
-        position: 'fixed',
-        left: `${left}px`,
-        top: `${top}px`,
-        width: `${width}px`,
-        height: `${height}px`,
-        zIndex: frame.style.zIndex,
-        background: '#00000001',
-        willChange: 'transform',
-      });
-      shields.set(view, shield);
-      frame.after(shield);
+      if (!frame) return;
+      glass.raise(view, frame);
       return drawn();
     },
+    liftGlass: (view: number) => glass.lift(view),
     clearData: (view: number, types: object) => frames.get(view)?.clearData({ since: 0 }, types),
   };
   // Other documents come by on the way, and frames have some of their own.

@@ -4,6 +4,7 @@ import { disableBrowserKeys } from '../input/browser-keys.page.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluate } from '../protocol/page-script.js';
 import { fileChooser } from './file-chooser.page.js';
+import { glasses } from './glass.page.js';
 import { type FrameStyle, type HostOrder, type HostReport, hostPage } from './host.page.js';
 import { type Overlay, overlay } from './overlay.page.js';
 import { OVERLAY_STYLE } from './overlay-style.js';
@@ -75,7 +76,7 @@ export class Host {
     session.post('Runtime.addBinding', { name: BINDING });
     session.post('Page.enable');
     session.post('Page.addScriptToEvaluateOnNewDocument', {
-      source: `${callText(disableBrowserKeys)}; ${callText(hostPage, BINDING, HOST, first)}`,
+      source: `${callText(disableBrowserKeys)}; ${callText(hostPage, BINDING, HOST, first, glasses)}`,
       runImmediately: true,
     });
     await session.send('Runtime.enable');

@@ -1,44 +1,34 @@
 /** Puts a frame into the page that is neither seen nor counted among its frames. */
-export function addHiddenFrame(): HTMLIFrameElement {
-  const holder = document.createElement('quor-keys');
-  holder.style.display = 'none';
-  const frame = document.createElement('iframe');
+export function addHiddenFrame(id: string): HTMLIFrameElement {
+  const make = (tag: string) => document.createElementNS('http://www.w3.org/1999/xhtml', tag) as HTMLElement;
+  const holder = make('div');
+  holder.id = id;
+  holder.style.setProperty('display', 'none', 'important');
+  const frame = make('iframe') as HTMLIFrameElement;
+  frame.setAttribute('sandbox', '');
   holder.attachShadow({ mode: 'closed' }).append(frame);
   document.documentElement.append(holder);
   return frame;
 }
 
-/** Called on that frame. Answers false when the page's policy forbids it everywhere. */
-export async function openHiddenFrame(this: HTMLIFrameElement, path: string, foreign: string): Promise<boolean> {
-  const enter = async (address: string): Promise<boolean> => {
-    await new Promise((loaded) => {
-      this.onload = loaded;
-      this.src = address;
-    });
-    // A document in this page's own process would be of no use.
-    const inner = !this.contentDocument && this.contentWindow!.length > 0 && this.contentWindow![0];
-    if (!inner) return false;
-    // A document without an address belongs to whoever sends a frame there, and runs in that page's process.
-    inner.location.href = 'about:blank';
-    return true;
-  };
-  let policy = '';
-  const refused = new Promise<void>((told) => {
-    document.addEventListener('securitypolicyviolation', (event) => {
-      policy = event.originalPolicy;
-      told();
-    });
+/** The sandbox gives such a document a process of its own, and no policy of the page can forbid it. */
+export function loadHiddenFrame(this: HTMLIFrameElement): Promise<unknown> {
+  return new Promise((loaded) => {
+    this.onload = loaded;
+    this.src = 'about:srcdoc';
   });
-  // Most policies admit the page's own site, but a worker of that site would get the request.
-  const isOwnBetter = location.protocol === 'https:' && !navigator.serviceWorker?.controller;
-  const addresses = location.protocol.startsWith('http') ? [path, foreign] : [foreign];
-  for (const address of isOwnBetter ? addresses : addresses.reverse()) if (await enter(address)) return true;
-  await Promise.race([refused, new Promise((resolve) => setTimeout(resolve, 100))]);
-  const sources = ['frame-src', 'child-src', 'default-src'].map((name) => policy.split(`${name} `)[1]).find(Boolean);
-  const host = /(?:^|\s)(?:https:\/\/)?([a-z\d-]+(?:\.[a-z\d-]+)+)(?=\s|\/|$)/i.exec(sources?.split(';')[0] ?? '')?.[1];
-  if (host && (await enter(`https://${host}${path}`))) return true;
-  (this.getRootNode() as ShadowRoot).host.remove();
-  return false;
+}
+
+/** Runs in the hidden frame. */
+export function addInnerFrame(): HTMLIFrameElement {
+  const frame = document.createElement('iframe');
+  document.documentElement.append(frame);
+  return frame;
+}
+
+/** A document without an address belongs to whoever sends a frame there, and runs in that page's process. */
+export function takeInnerFrame(this: HTMLIFrameElement): void {
+  this.contentWindow![0]!.location.href = 'about:blank';
 }
 
 /** Changes for a moment what the focused field says of itself. */

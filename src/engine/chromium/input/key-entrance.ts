@@ -1,18 +1,24 @@
 import { randomBytes } from 'node:crypto';
-import type { Requests } from '../partition/requests.js';
+import type { Protocol } from 'devtools-protocol';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { callText } from '../protocol/page-script.js';
-import { addHiddenFrame, openHiddenFrame } from './key-entrance.page.js';
+import { addHiddenFrame, addInnerFrame, loadHiddenFrame, takeInnerFrame } from './key-entrance.page.js';
 
-/** Here the engine itself answers its own frame, on any site, with a document that holds one empty frame. */
-const PATH = `/quor-keys-${randomBytes(8).toString('hex')}`;
-/** A site that no page is on. */
-const FOREIGN = `http://keys.localhost${PATH}`;
+/** Observations leave out what bears such a name. */
+export const HOLDER_ID = '__quor_keys';
+/** Where the script comes from that makes the hidden frame. No page can know it, and hide frames of its own. */
+const SOURCE = `quor:${randomBytes(16).toString('hex')}`;
 const WORLD = 'quor-engine';
 
 export interface EnteredPage {
   readonly targetId: string;
   ask<T>(command: (session: ProtocolSession) => Promise<T>): Promise<T>;
+}
+
+export interface HiddenFrame {
+  session: ProtocolSession;
+  /** The frame in it, once that has a session too. */
+  inner: Promise<ProtocolSession>;
 }
 
 /**
@@ -22,20 +28,33 @@ export interface EnteredPage {
  * process: the way in for its keys.
  */
 export class KeyEntrance {
-  readonly #page: EnteredPage;
-  readonly #requests: Requests;
   /** Of the present document, if there is one. */
   opened: Promise<ProtocolSession | null> | null = null;
-  #frameId = '';
-  #found: ((session: ProtocolSession) => void) | null = null;
+  readonly #page: EnteredPage;
+  readonly #frames = new Set<string>();
+  #reached: HiddenFrame | null = null;
   #abandon: ((reason: Error) => void) | null = null;
 
-  constructor(page: EnteredPage, requests: Requests) {
+  constructor(page: EnteredPage) {
     this.#page = page;
-    this.#requests = requests;
   }
 
-  /** One for each document; null when the page's policy forbids such frames. */
+  /** Whether the frame is a hidden one, of which nobody is to hear. */
+  has(frameId: string): boolean {
+    return this.#frames.has(frameId);
+  }
+
+  /** A frame has come into the page. Answers whether it is a hidden one. */
+  isHidden({ frameId, stack }: Protocol.Page.FrameAttachedEvent): boolean {
+    if (stack?.callFrames[0]?.url === SOURCE) this.#frames.add(frameId);
+    return this.has(frameId);
+  }
+
+  reached(frame: HiddenFrame): void {
+    this.#reached = frame;
+  }
+
+  /** One for each document; null when the hidden frame gets no process of its own. */
   open(): Promise<ProtocolSession | null> {
     if (this.opened) return this.opened;
     const gone = new Promise<never>((_resolve, reject) => {
@@ -50,58 +69,37 @@ export class KeyEntrance {
     return opened;
   }
 
-  /** The engine has met the inner frame. */
-  found(session: ProtocolSession): void {
-    this.#found?.(session);
-  }
-
   documentChanged(): void {
     this.opened = null;
-    this.#requests.removeTarget(this.#frameId);
+    this.#reached = null;
+    this.#frames.clear();
     this.#abandon?.(new ProtocolError('The document has gone'));
   }
 
   async #open(): Promise<ProtocolSession | null> {
-    const found = new Promise<ProtocolSession>((resolve) => {
-      this.#found = resolve;
-    });
     const objectId = await this.#page.ask(async (session) => {
       const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', {
         frameId: this.#page.targetId,
         worldName: WORLD,
       });
-      const { result } = await session.send('Runtime.evaluate', { expression: callText(addHiddenFrame), contextId });
-      return result.objectId!;
+      const expression = `${callText(addHiddenFrame, HOLDER_ID)} //# sourceURL=${SOURCE}`;
+      return (await session.send('Runtime.evaluate', { expression, contextId })).result.objectId!;
     });
-    const isOpen = await this.#page.ask(async (session) => {
-      const { node } = await session.send('DOM.describeNode', { objectId });
-      this.#frameId = node.frameId!;
-      this.#requests.addOwn(this.#frameId);
-      const { result } = await session.send('Runtime.callFunctionOn', {
-        objectId,
-        functionDeclaration: openHiddenFrame.toString(),
-        arguments: [{ value: PATH }, { value: FOREIGN }],
-        awaitPromise: true,
-        returnByValue: true,
-      });
-      return result.value as boolean;
-    });
-    return isOpen ? found : null;
+    const call = (script: (this: HTMLIFrameElement) => unknown) =>
+      this.#page.ask((session) =>
+        session.send('Runtime.callFunctionOn', {
+          objectId,
+          functionDeclaration: script.toString(),
+          awaitPromise: true,
+        }),
+      );
+    await call(loadHiddenFrame);
+    if (!this.#reached) return null;
+    const { session: hidden, inner } = this.#reached;
+    const { result } = await hidden.send('Runtime.evaluate', { expression: callText(addInnerFrame) });
+    const { node } = await hidden.send('DOM.describeNode', { objectId: result.objectId! });
+    this.#frames.add(node.frameId!);
+    await call(takeInnerFrame);
+    return inner;
   }
 }
-
-export function isEntrance(url: string): boolean {
-  return url.endsWith(PATH);
-}
-
-export const ENTRANCE_RESPONSE = {
-  responseCode: 200,
-  responseHeaders: [
-    { name: 'Content-Type', value: 'text/html' },
-    // Gives it a process of its own on the page's own site, too.
-    { name: 'Document-Isolation-Policy', value: 'isolate-and-credentialless' },
-    { name: 'Cross-Origin-Embedder-Policy', value: 'require-corp' },
-    { name: 'Cross-Origin-Resource-Policy', value: 'cross-origin' },
-  ],
-  body: Buffer.from('<iframe></iframe>').toString('base64'),
-};

@@ -1,6 +1,8 @@
+import type { Browser } from '../browser.js';
 import type { Page } from '../page/page.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
+import { Glass } from './glass.js';
 import type { KeyEntrance } from './key-entrance.js';
 import type { Keyboard } from './keyboard.js';
 
@@ -19,11 +21,13 @@ export class PageInput {
   #keys: Promise<unknown> = Promise.resolve();
   #pointer: Promise<unknown> = Promise.resolve();
   readonly keys = new ClientKeys();
+  readonly glass: Glass;
 
-  constructor(page: Page, entrance: KeyEntrance, keyboard: Keyboard) {
+  constructor(page: Page, { keyboard, host }: Browser) {
     this.#page = page;
-    this.#entrance = entrance;
+    this.#entrance = page.entrance;
     this.#keyboard = keyboard;
+    this.glass = new Glass(page, host);
   }
 
   /** Where the page hears a key again that was held back from it. */
@@ -121,8 +125,10 @@ export class PageInput {
     session: ProtocolSession,
     sent: () => void,
   ): Promise<unknown> {
-    await this.#page.painting.forPointer();
-    if (params.type === 'mousePressed') await this.#page.shield(true);
+    const { type = '' } = params;
+    const usesPointer = !KEYS.has(method);
+    if (usesPointer) await Promise.all([this.#page.painting.forPointer(), this.glass.raise()]);
+    if (type === 'mousePressed') this.glass.holds(true);
     const marked = {
       ...params,
       ...(method === 'Input.dispatchMouseEvent' ? { force: CLIENT_PRESSURE } : {}),
@@ -134,10 +140,10 @@ export class PageInput {
       const answer = session.sendAny(method, marked);
       this.#follow(params, answer, session);
       sent();
-      const done = () => this.#page.shield(false);
-      if (params.type === 'mouseReleased') answer.then(done, done);
+      const released = () => this.glass.holds(false);
+      if (type === 'mouseReleased') answer.then(released, released);
       return answer;
     };
-    return PRESSES.has(params.type ?? '') ? this.#keyboard.lend(this.#page, send) : send();
+    return PRESSES.has(type) ? this.#keyboard.lend(this.#page, send) : send();
   }
 }

@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Browser } from '../browser.js';
+import { withoutEntrance } from '../input/entrance-traces.js';
 import { isStart, toOuter } from '../protocol/addresses.js';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { withoutStart } from './history.js';
@@ -129,19 +130,15 @@ function targetCommand(
 }
 
 /** Tells only of this partition's pages and their frames; null withholds an event. */
-export function translateMessage(page: Page, browser: Browser, method: string, params: unknown): unknown {
+export function translateMessage(page: Page, browser: Browser, method: string, message: object): unknown {
+  const params = withoutEntrance(page.entrance, method, message);
+  if (!params) return null;
   if (method === 'Page.getNavigationHistory') {
     return withoutStart(params as Protocol.Page.GetNavigationHistoryResponse);
   }
   if (method === 'Page.javascriptDialogOpening') {
     page.dialog.opened(params as Protocol.Page.JavascriptDialogOpeningEvent);
   }
-  const { frameId, frame, targetInfo } = params as {
-    frameId?: string;
-    frame?: { id: string };
-    targetInfo?: { targetId: string };
-  };
-  if (browser.requests.isOwn(frameId ?? frame?.id ?? targetInfo?.targetId ?? '')) return null;
   // By now the target may be nobody's any more.
   if (method === 'Target.targetDestroyed' || method === 'Target.targetCrashed') {
     return page.toldTargets.has((params as { targetId: string }).targetId) ? params : null;

@@ -19,7 +19,7 @@ export interface DebuggedPage {
     isRoot: boolean,
   ): Promise<unknown> | undefined;
   /** Changes or withholds (null) what an event or an answer tells of other pages. */
-  filter(method: string, params: unknown): unknown;
+  filter(method: string, params: object): unknown;
 }
 
 /** A protocol client of its own on a page, apart from the engine's. */
@@ -112,7 +112,7 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
     const result =
       (await (this.#page.translate(method, inner as Record<string, unknown>, session, session === this.#root) ??
         session.sendAny(method, inner as object))) ?? {};
-    const filtered = this.#page.filter(method, result);
+    const filtered = this.#page.filter(method, result as object);
     return this.#page.showsFiles() ? outerMessage(filtered) : filtered;
   }
 
@@ -120,7 +120,7 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
     this.#sessions.add(session);
     session.tap((method, params) => {
       if (!this.#sessions.has(session)) return;
-      const filtered = this.#page.filter(method, params);
+      const filtered = this.#page.filter(method, params as object);
       if (filtered === null) return;
       if (method === 'Target.attachedToTarget') {
         const { sessionId } = params as { sessionId: string };

@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { disableBrowserKeys } from '../input/browser-keys.page.js';
 import { CLIENT_PRESSURE } from '../input/client-input.js';
+import type { KeyEntrance } from '../input/key-entrance.js';
 import type { RequestingPage, Requests } from '../partition/requests.js';
 import { FILES_HOST } from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
@@ -22,8 +23,7 @@ export interface FramesOptions {
   page: RequestingPage;
   /** `session` and `contextId` lead back to the frame that reports. */
   hear(report: WorldReport, session: ProtocolSession, contextId: number): void;
-  /** The frame through which the page gets its keys. */
-  meetEntrance(session: ProtocolSession): void;
+  entrance: KeyEntrance;
   /** Adds what else every document needs; `world` is the engine's own there. */
   install(session: ProtocolSession, world: string): void;
 }
@@ -43,11 +43,13 @@ export class Frames {
 
   /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
   enter(session: ProtocolSession): Promise<unknown> {
-    const { connection, requests, page, hear, install, meetEntrance } = this.#options;
-    session.on('Page.frameAttached', ({ frameId, parentFrameId }) =>
-      requests.addFrame(frameId, page, '', parentFrameId),
-    );
-    session.on('Page.frameNavigated', ({ frame }) => requests.addFrame(frame.id, page, frame.url, frame.parentId));
+    const { connection, requests, page, hear, install, entrance } = this.#options;
+    session.on('Page.frameAttached', (event) => {
+      if (!entrance.isHidden(event)) requests.addFrame(event.frameId, page, '', event.parentFrameId);
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (!entrance.has(frame.id)) requests.addFrame(frame.id, page, frame.url, frame.parentId);
+    });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') requests.removeFrame(frameId);
     });
@@ -56,9 +58,12 @@ export class Frames {
     });
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = connection.session(sessionId);
-      if (requests.isOwn(targetInfo.targetId)) {
-        child.on('Target.attachedToTarget', (inner) => meetEntrance(connection.session(inner.sessionId)));
+      if (entrance.has(targetInfo.targetId)) {
+        const inner = new Promise<ProtocolSession>((found) => {
+          child.on('Target.attachedToTarget', (event) => found(connection.session(event.sessionId)));
+        });
         child.post('Target.setAutoAttach', ATTACH_FRAMES);
+        entrance.reached({ session: child, inner });
         return;
       }
       requests.addFrame(targetInfo.targetId, page, targetInfo.url);

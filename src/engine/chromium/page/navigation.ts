@@ -19,6 +19,8 @@ interface Load {
 }
 
 export interface NavigationPage {
+  /** Whether a frame is the engine's own, and no part of what the page loads. */
+  hides(frameId: string): boolean;
   readonly events: TypedEmitter<WebContentsEvents>;
   readonly history: PageHistory;
   /** The page's own session; commands queue until it exists. */
@@ -78,7 +80,8 @@ export class Navigation {
     this.#mainFrame = mainFrame;
     const on = <E extends EventName>(name: E, handler: (event: EventParams<E>) => void) =>
       session.on(name, (event) => {
-        if (!this.#byFrame) handler(event);
+        const { frameId } = event as { frameId?: string };
+        if (!this.#byFrame && !(frameId && this.#page.hides(frameId))) handler(event);
       });
     on('Page.frameRequestedNavigation', (event) => this.#requested(event));
     on('Page.frameStartedNavigating', (event) => this.#started(event));

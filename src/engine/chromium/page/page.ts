@@ -64,6 +64,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly isTrusted: boolean;
   readonly shownFiles = new Set<string>();
   readonly navigation: Navigation;
+  readonly entrance = new KeyEntrance(this);
   readonly input: PageInput;
   readonly inputFocus: PageFocus;
   readonly dialog: PageDialog;
@@ -75,7 +76,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly #bridge: PageBridge | null;
   readonly #frames: Frames;
   readonly #link: PageLink;
-  readonly #entrance: KeyEntrance;
   #destroyed = false;
   #crashed = false;
   #load: { url: string; options: LoadOptions } | null = null;
@@ -83,7 +83,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   #zoom = 1;
   #userAgent: string;
   #devTools = false;
-  #shielded = false;
 
   constructor(
     browser: Browser,
@@ -126,6 +125,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     });
     this.navigationHistory = history;
     this.navigation = new Navigation({
+      hides: (frameId) => this.entrance.has(frameId),
       events: this,
       history,
       run: (command) => this.run(command),
@@ -154,14 +154,13 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       if (this.#zoom !== 1) this.setZoomFactor(this.#zoom);
     });
     browser.permissions.watch(this);
-    this.#entrance = new KeyEntrance(this, browser.requests);
-    this.input = new PageInput(this, this.#entrance, browser.keyboard);
+    this.input = new PageInput(this, browser);
     this.on('did-navigate', () => {
-      this.#entrance.documentChanged();
+      this.entrance.documentChanged();
       this.input.focusedFrame = null;
     });
     this.#frames = new Frames({
-      meetEntrance: (session) => this.#entrance.found(session),
+      entrance: this.entrance,
       install: (session, world) => browser.permissions.install(this, session, world),
       connection: browser.connection,
       requests: browser.requests,
@@ -169,7 +168,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       hear: (report, session, contextId) =>
         hearWorld(this, browser, report, { session, contextId, isRoot: session === this.#session }),
     });
-    this.inputFocus = new PageFocus(this, this.#frames, this.#entrance);
+    this.inputFocus = new PageFocus(this, this.#frames, this.entrance);
     if (!this.isTrusted) this.once('did-finish-load', () => setTimeout(() => this.#prepareNext(), QUIET_MS).unref());
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
@@ -238,6 +237,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   #hear(report: HostReport): void {
     if (report.report === 'close') this.destroy();
     else if (report.report === 'exit' && !this.targetId) this.#beginAgain();
+    else if (report.report === 'glass') this.input.glass.hear(report);
     else if (report.report === 'popup') this.#browser.popups.requested(this, report);
     else if (report.report === 'permission') this.#browser.permissions.requested(this, report);
     else if (report.report === 'unresponsive' || report.report === 'responsive')
@@ -475,13 +475,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   async capturePage(area?: Rectangle, options: CaptureOptions = {}): Promise<Picture> {
     return capture(this, this.#browser.host, area, options);
-  }
-
-  /** While its client holds a mouse button, the person's pointer does not reach the page. */
-  async shield(on: boolean): Promise<void> {
-    if (this.#shielded === on || (on && !this.surface.shown)) return;
-    this.#shielded = on;
-    await this.#browser.host.ask('shield', this.id, on).catch(() => {});
   }
 
   focus(): void {

@@ -1,6 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
 import type { LoadOptions, ResourceType } from '../../contract.js';
-import { ENTRANCE_RESPONSE, isEntrance } from '../input/key-entrance.js';
 import { isForMailProgram, isInnerFile, isStart, toOuter } from '../protocol/addresses.js';
 import type { Connection } from '../protocol/connection.js';
 import { serveFile } from './local-files.js';
@@ -121,10 +120,6 @@ export class Requests {
     this.#own.add(targetId);
   }
 
-  isOwn(targetId: string): boolean {
-    return this.#own.has(targetId);
-  }
-
   /** Whether a frame, or a target that is one, lies in this page. */
   owns(page: RequestingPage, frameId: string): boolean {
     return this.#frames.get(frameId)?.page === page;
@@ -187,11 +182,6 @@ export class Requests {
         responseCode: 200,
         responseHeaders: EMPTY_PAGE,
       });
-      return;
-    }
-    // Only in the engine's own frame: any page can learn the address.
-    if (this.#own.has(frameId) && isEntrance(request.url)) {
-      this.#connection.root.post('Fetch.fulfillRequest', { requestId, ...ENTRANCE_RESPONSE });
       return;
     }
     if (isForMailProgram(request.url)) {

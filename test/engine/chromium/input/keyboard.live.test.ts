@@ -152,3 +152,47 @@ test('what the person does in a page is told at once, and nothing that its clien
   }
   page.close();
 });
+
+test('a page’s client hears nothing of the frame that its keys pass through', async () => {
+  const page = await open('/form');
+  const heard: [string, object][] = [];
+  page.debugger.on('message', (_event, method, params) => heard.push([method, params as object]));
+  const command = (method: string, params?: object) => page.debugger.sendCommand(method, params);
+  for (const domain of ['Page', 'Runtime', 'DOM', 'Network']) await command(`${domain}.enable`);
+  const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+  await Promise.all([
+    command('Page.setLifecycleEventsEnabled', { enabled: true }),
+    command('DOM.getDocument', { depth: -1, pierce: true }),
+    command('Target.setDiscoverTargets', { discover: true }),
+    command('Target.setAutoAttach', attach),
+  ]);
+  const loads: string[] = [];
+  page.on('did-start-loading', () => loads.push('started'));
+  await page.executeJavaScript('field.focus()');
+  await press(page, 'a');
+  const snapshot = (await command('DOMSnapshot.captureSnapshot', { computedStyles: [] })) as {
+    strings: string[];
+    documents: { nodes: { nodeName: number[]; parentIndex: number[]; nodeType: number[] } }[];
+  };
+  const { nodeName, parentIndex, nodeType } = snapshot.documents[0]!.nodes;
+  const names = nodeName.map((name) => snapshot.strings[name]);
+  assert.equal(names.filter((name) => name === 'IFRAME' || name === 'DIV').length, 0);
+  assert.deepEqual([parentIndex.length, nodeType.length], [names.length, names.length]);
+  const told = JSON.stringify([
+    heard,
+    await command('DOM.getDocument', { depth: -1, pierce: true }),
+    await command('Page.getFrameTree'),
+    await command('Target.getTargets'),
+  ]);
+  assert.doesNotMatch(told, /srcdoc|__quor/);
+  const frames = new Set(told.match(/(?<="(?:frameId|parentFrameId)":")\w+/g));
+  assert.equal(frames.size, 1);
+  assert.deepEqual(loads, []);
+  assert.equal(
+    await page.executeJavaScript(
+      'field.value + length + performance.getEntriesByType("resource").filter((entry) => entry.initiatorType === "iframe").length',
+    ),
+    'a00',
+  );
+  page.close();
+});

@@ -1,0 +1,61 @@
+import type { GlassReport } from '../host/glass.page.js';
+import type { Host } from '../host/host.js';
+import type { Page } from '../page/page.js';
+
+/** A client that has held a mouse button for so long without a move, in milliseconds, has forgotten it. */
+const LONGEST_HOLD = 10_000;
+
+/**
+ * A page has one pointer, and while its client uses that, the person's only crosses the glass above the page: no menu
+ * closes and no drag ends. Once the person's pointer stays or does something, it is the page's again.
+ */
+export class Glass {
+  readonly #page: Page;
+  readonly #host: Host;
+  #raised: Promise<unknown> | null = null;
+  #rests = false;
+  #holding: NodeJS.Timeout | undefined;
+
+  constructor(page: Page, host: Host) {
+    this.#page = page;
+    this.#host = host;
+    page.debugger.on('detach', () => {
+      this.holds(false);
+      this.#lift();
+    });
+  }
+
+  /** Before the client moves the pointer. Resolves once the person's is no longer in the page. */
+  async raise(): Promise<void> {
+    if (!this.#page.surface.shown) return;
+    this.#rests &&= this.#holding !== undefined;
+    this.#raised ??= this.#host.ask('raiseGlass', this.#page.id).catch(() => {});
+    await this.#raised;
+  }
+
+  /** Whether the client holds a mouse button down. */
+  holds(on: boolean): void {
+    clearTimeout(this.#holding);
+    this.#holding = on ? setTimeout(() => this.holds(false), LONGEST_HOLD).unref() : undefined;
+    if (!on && this.#rests) this.#lift();
+  }
+
+  hear({ event }: GlassReport): void {
+    if (!event) {
+      this.#rests = true;
+      if (!this.#holding) this.#lift();
+      return;
+    }
+    const zoom = this.#page.getZoomFactor();
+    const passed = { ...event, x: event.x / zoom, y: event.y / zoom };
+    this.#page.run((session) => session.post('Input.dispatchMouseEvent', passed));
+    if (event.type === 'mouseWheel' || event.type === 'mouseReleased') this.#lift();
+  }
+
+  #lift(): void {
+    if (!this.#raised) return;
+    this.#raised = null;
+    this.#rests = false;
+    this.#host.ask('liftGlass', this.#page.id).catch(() => {});
+  }
+}
