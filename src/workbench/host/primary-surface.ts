@@ -14,10 +14,6 @@ import type { BrowserWorkbench } from './workbench.js';
 
 const OWNER_ID_LIMIT = 128;
 
-interface InterventionTarget {
-  flagIntervention(sessionId: string, meta: InterventionMeta): unknown;
-}
-
 type SurfaceAnswer = { ok: boolean; stale?: boolean; blocked?: 'operating' } & Partial<PresentationSnapshot>;
 
 /** Follows the UI's placeholder; false when the session has no page to place. */
@@ -138,7 +134,7 @@ export function flagSessionIntervention(host: BrowserWorkbench, sessionId: strin
   if (anchorTabId) host.browserNavigationController.cancelTab(anchorTabId);
   if (!host.isSessionOperating(sessionId)) return false;
   try {
-    (host.browserRuntime as unknown as InterventionTarget).flagIntervention(sessionId, { ...meta, anchorTabId });
+    host.browserRuntime?.flagIntervention(sessionId, { ...meta, anchorTabId });
     return true;
   } catch (error) {
     host._browserLog(`flagIntervention(${sessionId}) failed: ${errorText(error)}`);

@@ -86,7 +86,7 @@ export class TabPage {
       return true;
     }
     try {
-      await this.page.loadURL(this.options.initialUrl);
+      await Promise.race([this.page.loadURL(this.options.initialUrl), this.#lost()]);
     } catch (error) {
       initialLoadFailed(this, error);
       return false;
@@ -179,6 +179,15 @@ export class TabPage {
       this.settleAdoptedGuestIfReady();
     });
     this.#on('render-process-gone', (_event, { reason }) => pageProcessGone(this, reason));
+  }
+
+  /** Rejects with the page's end: the load of a crashed page never settles. */
+  #lost(): Promise<never> {
+    return new Promise((_resolve, reject) => {
+      const lost = () => reject(new Error('The page is gone'));
+      this.page.once('render-process-gone', lost);
+      this.page.once('destroyed', lost);
+    });
   }
 
   #on<Name extends keyof WebContentsEvents>(name: Name, handle: Listener<WebContentsEvents[Name]>): void {

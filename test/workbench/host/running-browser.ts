@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { BrowserWindow } from '../../../src/engine/contract.js';
+import type { BrowserWindow, WebContents } from '../../../src/engine/contract.js';
 import { setUpBrowser } from '../../../src/workbench/host/index.js';
 import { startEngine } from '../../harness/engine.js';
 
@@ -13,10 +13,12 @@ export async function startBrowser() {
   const state = { isAppQuitting: false, window: null as BrowserWindow | null };
   const openWindow = async () => {
     state.window = new engine.BrowserWindow({ width: 1000, height: 700, webPreferences: { partition: 'ui' } });
+    const { contentView } = state.window;
+    state.window.on('close', () => browser.windowHooks.releaseBrowserViewsForClosedWindow(contentView));
+    state.window.on('closed', () => browser.windowHooks.releaseHost(contentView));
     await state.window.loadURL('data:text/html,<title>UI</title>');
     return state.window;
   };
-  const window = await openWindow();
   const log: string[] = [];
   /** What the UI page was told, as it was at that moment. */
   const events: { type: string; payload: Record<string, unknown> }[] = [];
@@ -30,9 +32,9 @@ export async function startBrowser() {
     isAppQuitting: () => state.isAppQuitting,
     protectedFiles: { protectedFileRoots: [engine.userData], sensitiveFileBlockReason: () => null },
   });
+  await openWindow();
   return {
     engine,
-    window,
     openWindow,
     state,
     log,
@@ -66,4 +68,17 @@ export async function until(what: string, isTrue: () => unknown): Promise<void> 
     if (Date.now() > end) throw new Error(`This never came true: ${what}`);
     await sleep(10);
   }
+}
+
+/** Ends the page's process, and resolves once the engine has told. */
+export async function crash(page: WebContents | undefined): Promise<void> {
+  if (!page || page.isDestroyed() || page.isCrashed()) return;
+  const gone = new Promise<void>((resolve) => {
+    page.once('render-process-gone', () => resolve());
+    page.once('destroyed', () => resolve());
+  });
+  if (!page.debugger.isAttached()) page.debugger.attach();
+  // A dead page never answers.
+  page.debugger.sendCommand('Page.crash').catch(() => {});
+  await gone;
 }

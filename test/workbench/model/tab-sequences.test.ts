@@ -2,6 +2,7 @@
 // MODEL_SEED=<seed> node scripts/test.mjs tab-sequences runs that one again.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { type Random, randomOf } from '../../harness/random.js';
 import { sessionOf, ThinHost } from './thin-host.js';
 
 const RUNS = 300;
@@ -10,18 +11,6 @@ const MAX_TOTAL_VIEWS = 9;
 const URLS = ['about:blank', 'https://a/', 'https://b/', 'https://c/', ''];
 const EXPECTED_FAILURE = /^(No (view|page) for|Unable to activate|Browser view limit)/;
 const SOURCES = ['system', 'user', 'agent', 'page'] as const;
-
-type Random = () => number;
-
-function randomOf(seed: number): Random {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-}
 
 class Sequence {
   readonly steps: string[] = [];
