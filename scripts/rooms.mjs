@@ -42,6 +42,7 @@ export function checkRooms() {
       const name = relative(root, file);
       if (!specifier.startsWith('.')) {
         if (room === 'workbench/model') problems.push(`${name}: the model imports nothing from outside (${specifier})`);
+        if (room === 'base' && !specifier.startsWith('node:')) problems.push(`${name}: base imports Node only`);
         continue;
       }
       const target = resolve(dirname(file), specifier.replace(/\.(c?)js$/, '.$1ts'));

@@ -1,3 +1,4 @@
+import { errorText } from '../base/text.js';
 import type { BrowserWindow, IpcEvent, IpcMain } from '../engine/contract.js';
 import type { MessageChannel, Messages, RequestChannel, Requests } from './channels.js';
 
@@ -66,8 +67,7 @@ export function registerHandlers(options: HandlerOptions, requests: RequestHandl
     });
   }
   for (const [channel, handler] of entriesOf(messages)) {
-    const failed = (error: unknown) =>
-      log(`[bridge] ${channel} failed: ${error instanceof Error ? error.message : error}`);
+    const failed = (error: unknown) => log(`[bridge] ${channel} failed: ${errorText(error)}`);
     ipcMain.on(channel, (event, ...args) => {
       if (!mayUse(channel, event, getMainWindow())) return;
       // Nobody waits for an answer, so a failure that left here would end the process.

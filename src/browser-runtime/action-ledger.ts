@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { errorText } from '../base/text.js';
 import { ACTION_TIMEOUT_PENDING } from './rpc-actions.js';
-import { errorText, type RpcFailure, serializeRpcError } from './rpc-error.js';
+import { type RpcFailure, serializeRpcError } from './rpc-error.js';
 import { firstText, type RpcRequest, sessionKey } from './rpc-request.js';
 import type { BrowserTaskLimiter } from './task-limiter.js';
 

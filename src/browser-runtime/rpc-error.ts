@@ -1,3 +1,4 @@
+import { errorText, textOf } from '../base/text.js';
 /** The facets by which a page can differ from the one that the agent decided on. */
 export const BROWSER_STATE_CHANGE_KEYS = [
   'session',
@@ -24,18 +25,9 @@ const MAX_URL = 2048;
 const MAX_ID = 200;
 const MAX_CODE = 80;
 
-function toText(value: unknown): string {
-  try {
-    return String(value);
-  } catch {
-    // Objects without a prototype have no text of their own.
-    return Object.prototype.toString.call(value);
-  }
-}
-
 /** Lengths count UTF-16 code units. */
 function boundedText(value: unknown, length = MAX_TEXT): string | undefined {
-  return value === undefined || value === null ? undefined : toText(value).slice(0, length);
+  return value === undefined || value === null ? undefined : textOf(value).slice(0, length);
 }
 
 const boundedUrl = (value: unknown) => boundedText(value, MAX_URL);
@@ -86,7 +78,7 @@ function copyOptions(options: unknown): unknown[] | undefined {
 
 function copyStateChanges(changes: unknown): string[] | undefined {
   if (!Array.isArray(changes)) return undefined;
-  const named = new Set(changes.slice(0, 16).map((change) => toText(change || '').trim()));
+  const named = new Set(changes.slice(0, 16).map((change) => textOf(change || '').trim()));
   const known = [...named].filter((change) => (BROWSER_STATE_CHANGE_KEYS as readonly string[]).includes(change));
   return known.length ? known : undefined;
 }
@@ -144,7 +136,7 @@ const DETAIL_RULES: Record<string, (value: unknown) => unknown> = {
 export function serializeRpcError(error: unknown): RpcFailure {
   const thrown = (error ?? {}) as Fields;
   const failure: RpcFailure = { ok: false, error: errorText(error) };
-  const code = thrown.code === undefined || thrown.code === null ? '' : toText(thrown.code).slice(0, MAX_CODE);
+  const code = textOf(thrown.code).slice(0, MAX_CODE);
   if (/^[\w.-]+$/.test(code)) failure.errorCode = code;
   const urlPolicy = copyFields(thrown.decision, {
     allowed: boolean,
@@ -155,10 +147,4 @@ export function serializeRpcError(error: unknown): RpcFailure {
   const details = withoutGaps({ ...copyFields(thrown.details, DETAIL_RULES), urlPolicy });
   if (details) failure.errorDetails = details;
   return failure;
-}
-
-/** The error's message, or the text of whatever was thrown. */
-export function errorText(error: unknown): string {
-  const message = (error as Fields | null | undefined)?.message;
-  return message ? toText(message) : toText(error);
 }

@@ -1,8 +1,10 @@
 import { statSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { fileExists } from '../base/files.js';
+import { appendRotatingFile, appendRotatingFileSync } from '../base/rotating-file.js';
+import { errorText, textOf } from '../base/text.js';
 import type { DesktopShell } from '../engine/contract.js';
-import { appendRotatingFile, appendRotatingFileSync, fileExists, redactionSteps, textOf } from '../support/index.js';
-import { messageOf } from './message-of.js';
+import { redactionSteps } from '../support/index.js';
 
 const DESKTOP_LOG_FLUSH_MS = 120;
 const DESKTOP_LOG_BUFFER_MAX_CHARS = 65_536;
@@ -212,6 +214,6 @@ export async function revealLog(
     shell.showItemInFolder(log.path);
     return { ok: true, path: log.path };
   } catch (error) {
-    return { ok: false, path: log.path, error: messageOf(error) };
+    return { ok: false, path: log.path, error: errorText(error) };
   }
 }

@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto';
 import http from 'node:http';
 import https from 'node:https';
 import { arch, release } from 'node:os';
+import { errorText } from '../base/text.js';
 import { redactDiagnosticText } from '../support/index.js';
-import { messageOf } from './message-of.js';
 import type { AnalyticsIdentity } from './quor-home.js';
 import { DEFAULT_SERVER_BASE } from './vendor.js';
 
@@ -42,7 +42,7 @@ export class FaultReporter {
       const url = new URL((env.QUOR_SERVER_BASE || DEFAULT_SERVER_BASE) + REPORT_PATH);
       this.#send(url, reason, Buffer.from(JSON.stringify(this.#body(reason, message, env))));
     } catch (error) {
-      log(`[fault-report] ${reason} build failed: ${messageOf(error)}`);
+      log(`[fault-report] ${reason} build failed: ${errorText(error)}`);
     }
   }
 

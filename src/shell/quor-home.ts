@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, posix, resolve, win32 } from 'node:path';
-import { directoryExists } from '../support/index.js';
+import { directoryExists } from '../base/files.js';
 
 export interface QuorHomeOptions {
   env?: NodeJS.ProcessEnv;

@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs';
+import { errorText, textOf } from '../base/text.js';
 import type { App, Engine } from '../engine/contract.js';
 import { CrashDumpFolder } from './crash-dumps.js';
 import type { DiagnosticKind, DiagnosticPayload, PublicDiagnosticRecord } from './diagnostic-record.js';
@@ -7,7 +8,6 @@ import {
   MAINTENANCE_INTERVAL_MS,
   type SupportDiagnosticsStore,
 } from './diagnostics-store.js';
-import { textOf } from './redact.js';
 
 const ANNOTATION_MAX_CHARS = 64;
 const SYSTEM = { platform: process.platform, arch: process.arch };
@@ -157,5 +157,5 @@ export function openSupportDiagnostics(setup: CrashReporterSetup): SupportDiagno
 }
 
 function warn(logger: WarningLog = console, what: string, error: unknown): void {
-  logger.warn(`[support-diagnostics] ${what}: ${error instanceof Error ? error.message : textOf(error)}`);
+  logger.warn(`[support-diagnostics] ${what}: ${errorText(error)}`);
 }

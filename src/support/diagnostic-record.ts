@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { MAX_MESSAGE_LENGTH, redactDiagnosticText, textOf } from './redact.js';
+import { textOf } from '../base/text.js';
+import { MAX_MESSAGE_LENGTH, redactDiagnosticText } from './redact.js';
 
 export const MAX_STACK_LENGTH = 32_000;
 const SYSTEM_NAME_MAX_CHARS = 32;

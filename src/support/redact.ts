@@ -1,3 +1,4 @@
+import { textOf } from '../base/text.js';
 /** Cap of a short diagnostic field, in UTF-16 code units. */
 export const MAX_MESSAGE_LENGTH = 2000;
 
@@ -82,17 +83,6 @@ export function* redactionSteps(value: unknown, maxLength = MAX_MESSAGE_LENGTH):
     start = end;
   }
   return result.length > maxLength ? `${result.slice(0, maxLength)}…` : result;
-}
-
-/** The text form of anything that can be thrown or logged; empty for a missing value. Never fails. */
-export function textOf(value: unknown): string {
-  if (value === undefined || value === null) return '';
-  try {
-    return String(value);
-  } catch {
-    // An object without a prototype, for one, has no text form.
-    return Object.prototype.toString.call(value);
-  }
 }
 
 function pieceEnd(text: string, start: number): number {

@@ -1,7 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable } from 'node:stream';
-import { findProgram } from '../../src/engine/chromium/desktop/programs.js';
+import { findProgram } from '../../src/base/programs.js';
 
 export interface VirtualDisplay {
   /** For the environment of the programs that use it. */

@@ -1,3 +1,4 @@
+import { errorText } from '../../base/text.js';
 import type { Debugger, DebuggerEvents, Listener, WebContents } from '../../engine/contract.js';
 import type { BrowserRuntimeEventBus } from '../events/event-bus.js';
 import type { CdpMessage } from '../events/event-payloads.js';
@@ -166,7 +167,7 @@ function attachDebugger(channel: Debugger): void {
   try {
     channel.attach(PROTOCOL_VERSION);
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorText(error);
     if (!/already attached/i.test(message)) throw error;
     throw new BrowserRuntimeError(
       'CDP_DEBUGGER_STOLEN',

@@ -1,3 +1,4 @@
+import { errorText } from '../../base/text.js';
 import type { RuntimeEvent } from '../events/event-bus.js';
 import { EVENT_TYPES } from '../events/event-types.js';
 import { sessionKey } from '../rpc-request.js';
@@ -47,7 +48,7 @@ export const controlOperations = {
     this._notifyOperatingState(session, activeTabId);
 
     const visualReady = await this._queueOperatingReconcile(session).catch((error) => {
-      this.log(`control visual reconcile failed for ${session}: ${messageOf(error)}`);
+      this.log(`control visual reconcile failed for ${session}: ${errorText(error)}`);
       return false;
     });
     const stored = this._controlStates.get(session);
@@ -91,7 +92,7 @@ export const controlOperations = {
     this._notifyOperatingState(session, stopped.activeTabId);
     this._clearControlIntervention(session);
     await this._queueOperatingReconcile(session).catch((error) => {
-      this.log(`control visual cleanup failed for ${session}: ${messageOf(error)}`);
+      this.log(`control visual cleanup failed for ${session}: ${errorText(error)}`);
     });
     const isCurrent = this._controlStates.get(session) === stopped;
     const reason = textOf(given.reason) || 'control-ended';
@@ -144,7 +145,7 @@ export const controlOperations = {
           this._emitControlState(moved, { reason, visualReady });
         }
       },
-      (error) => this.log(`control visual tab switch failed for ${session}: ${messageOf(error)}`),
+      (error) => this.log(`control visual tab switch failed for ${session}: ${errorText(error)}`),
     );
     return this._controlSnapshotFromState(moved, { eventId: null, visualReady: false });
   },
@@ -239,10 +240,6 @@ function recordOf(value: unknown): Record<string, unknown> {
 
 function textOf(value: unknown): string | null {
   return value === undefined || value === null ? null : String(value);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 /** The next reconcile tries again what this one could not do. */

@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { messageOf } from '../message-of.js';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { writeFileAtomic } from '../../base/files.js';
+import { errorText } from '../../base/text.js';
 import { type Installation, isQuorSourceRoot, pathFromEnv, sourceRepoRoot } from './installation.js';
 import { pathsOf } from './machine.js';
 
@@ -122,9 +123,9 @@ export function writeDefaultProjectDir(dir: string | null, { machine, userData, 
   const content = typeof dir === 'string' && dir ? { dir: resolve(dir) } : {};
   try {
     mkdirSync(userData, { recursive: true });
-    writeFileSync(join(userData, DEFAULT_PROJECT_DIR_CONFIG_FILENAME), JSON.stringify(content, null, 2));
+    writeFileAtomic(join(userData, DEFAULT_PROJECT_DIR_CONFIG_FILENAME), JSON.stringify(content, null, 2));
   } catch (error) {
-    log(`[settings] write default project dir failed: ${messageOf(error)}`);
+    log(`[settings] write default project dir failed: ${errorText(error)}`);
   }
 }
 

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { type PlatformPath, posix, win32 } from 'node:path';
-import { directoryExists, fileExists } from '../../support/index.js';
+import { directoryExists, fileExists } from '../../base/files.js';
 import { hiddenWindowsChildOptions } from '../windows-child.js';
 import type { ProgramRunner } from '../windows-registry.js';
 import { canStartQuorBackend } from './probe.js';

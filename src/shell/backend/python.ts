@@ -1,3 +1,4 @@
+import { findProgram } from '../../base/programs.js';
 import { isWindowsBinaryPathInWsl } from '../platform.js';
 import { type Machine, pathsOf } from './machine.js';
 
@@ -13,13 +14,7 @@ export function findOnPath(command: string, machine: Machine): string | null {
     path.isAbsolute(command) || command.includes(path.sep) || (platform === 'win32' && command.includes('/'));
   if (isPath) return fileExists(command) && !isWindowsBinaryPathInWsl(command, { isWsl }) ? command : null;
 
-  const extensions = platform === 'win32' ? (env.PATHEXT || '.COM;.EXE;.BAT;.CMD').split(';').filter(Boolean) : [];
-  const names = ['', ...extensions].map((extension) => command + extension);
-  for (const folder of (env.PATH ?? '').split(path.delimiter).filter(Boolean)) {
-    const found = names.map((name) => path.join(folder, name)).find(fileExists);
-    if (found) return found;
-  }
-  return null;
+  return findProgram(command, { env, platform, isProgram: fileExists });
 }
 
 /** The interpreter for a source tree: the user's choice, the tree's own environment, then the system's. */

@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { errorText } from '../../base/text.js';
 import { redactDiagnosticText } from '../../support/index.js';
 import { fetchJson } from './json-client.js';
 
@@ -27,8 +28,6 @@ export async function waitForQuor(
     await delay(POLL_INTERVAL_MS, undefined, { signal, ref: false });
   }
   // The last answer's raw body ends up on the page's failure screen.
-  const reason = lastError
-    ? redactDiagnosticText(lastError instanceof Error ? lastError.message : lastError)
-    : 'timeout';
+  const reason = lastError ? redactDiagnosticText(errorText(lastError)) : 'timeout';
   throw new Error(`Quor backend did not become ready: ${reason}`);
 }

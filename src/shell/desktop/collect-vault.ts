@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
+import { writeFileAtomic } from '../../base/files.js';
 import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
 import type { SafeStorage } from '../../engine/contract.js';
-import { writeFileAtomic } from '../../support/index.js';
 
 export const COLLECT_VAULT_FILE = 'collect-vault.json';
 

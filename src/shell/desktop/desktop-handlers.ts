@@ -1,9 +1,9 @@
 import { mkdirSync } from 'node:fs';
+import { errorText } from '../../base/text.js';
 import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
 import type { Engine } from '../../engine/contract.js';
 import type { Installation } from '../backend/installation.js';
 import { readDefaultProjectDir, writeDefaultProjectDir } from '../backend/locations.js';
-import { messageOf } from '../message-of.js';
 import { APP_NAME } from '../vendor.js';
 import { getAppIconPath } from '../window/window-options.js';
 
@@ -54,6 +54,6 @@ function createFolder(dir: string): void {
   try {
     mkdirSync(dir, { recursive: true });
   } catch (error) {
-    throw new Error(`Could not create directory: ${messageOf(error)}`);
+    throw new Error(`Could not create directory: ${errorText(error)}`);
   }
 }

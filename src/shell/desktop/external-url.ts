@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
+import { errorText } from '../../base/text.js';
 import type { DesktopShell } from '../../engine/contract.js';
 import { resolveRequestedPathForIpc } from '../files/path-guard.js';
-import { messageOf } from '../message-of.js';
 
 const WEB_SCHEMES = ['http:', 'https:', 'mailto:'];
 
@@ -28,14 +28,14 @@ export function openExternalUrl(requested: unknown, options: ExternalUrlOptions)
 }
 
 function openWith(name: 'openExternal' | 'xdg-open', url: string, { shell, log }: ExternalUrlOptions): void {
-  shell.openExternal(url).catch((error) => log(`[link] ${name} failed: ${messageOf(error)}`));
+  shell.openExternal(url).catch((error) => log(`[link] ${name} failed: ${errorText(error)}`));
 }
 
 function openOnWindowsHost(url: string, options: ExternalUrlOptions): void {
   const { log, startProgram = startDetached } = options;
   log(`[link] opening via WSL→Windows: ${url}`);
   startProgram('cmd.exe', ['/c', 'start', '', literalForCmd(url)], (error) => {
-    log(`[link] cmd.exe start failed: ${messageOf(error)}; falling back to xdg-open`);
+    log(`[link] cmd.exe start failed: ${errorText(error)}; falling back to xdg-open`);
     openWith('xdg-open', url, options);
   });
 }
@@ -71,12 +71,12 @@ function openLocalFile(url: string, { shell, log }: ExternalUrlOptions): boolean
     try {
       shell.showItemInFolder(path);
     } catch (error) {
-      log(`[file] showItemInFolder failed: ${messageOf(error)}`);
+      log(`[file] showItemInFolder failed: ${errorText(error)}`);
     }
   };
   shell.openPath(path).then(
     (problem) => problem && revealInstead(problem),
-    (error) => log(`[file] openPath rejected: ${messageOf(error)}`),
+    (error) => log(`[file] openPath rejected: ${errorText(error)}`),
   );
   return true;
 }

@@ -1,25 +1,5 @@
 import { extname } from 'node:path';
-
-const MEDIA_MIME_TYPES = new Map([
-  ['.avi', 'video/x-msvideo'],
-  ['.bmp', 'image/bmp'],
-  ['.flac', 'audio/flac'],
-  ['.gif', 'image/gif'],
-  ['.jpeg', 'image/jpeg'],
-  ['.jpg', 'image/jpeg'],
-  ['.m4a', 'audio/mp4'],
-  ['.mkv', 'video/x-matroska'],
-  ['.mov', 'video/quicktime'],
-  ['.mp3', 'audio/mpeg'],
-  ['.mp4', 'video/mp4'],
-  ['.ogg', 'audio/ogg'],
-  ['.opus', 'audio/ogg; codecs=opus'],
-  ['.png', 'image/png'],
-  ['.svg', 'image/svg+xml'],
-  ['.wav', 'audio/wav'],
-  ['.webm', 'video/webm'],
-  ['.webp', 'image/webp'],
-]);
+import { MEDIA_TYPES, UNKNOWN_TYPE } from '../../base/file-types.js';
 
 /** The names by which the page knows its syntax highlighters. */
 const PREVIEW_LANGUAGE_BY_EXT = new Map([
@@ -78,7 +58,7 @@ function extensionOf(path: string): string {
 }
 
 export function mimeTypeForPath(path: string): string {
-  return MEDIA_MIME_TYPES.get(extensionOf(path)) ?? 'application/octet-stream';
+  return MEDIA_TYPES.get(extensionOf(path)) ?? UNKNOWN_TYPE;
 }
 
 export function previewLanguageForPath(path: string): string {

@@ -1,8 +1,8 @@
 import { readdir, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { textOf } from '../../base/text.js';
 import type { FolderListing, RequestHandlers } from '../../bridge/index.js';
-import { textOf } from '../../support/index.js';
 
 /** What tools make, next to what people write. */
 const FS_READDIR_HIDDEN = new Set([

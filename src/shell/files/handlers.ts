@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
+import { textOf } from '../../base/text.js';
 import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
 import type { BrowserWindow, Dialogs, FileDialogOptions } from '../../engine/contract.js';
-import { textOf } from '../../support/index.js';
 import { normalizePreviewTarget, type PreviewPlaces } from './preview-target.js';
 import type { PreviewWatchers } from './preview-watchers.js';
 import { readFileDataUrl, readFileText } from './read-file.js';

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { type FSWatcher, watch } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { fileExists } from '../../support/index.js';
+import { fileExists } from '../../base/files.js';
 
 /** A save through a temporary file and a rename raises several events; the page gets one. */
 export const PREVIEW_WATCH_DEBOUNCE_MS = 120;

@@ -1,8 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-
-import { textOf } from '../../support/index.js';
+import { textOf } from '../../base/text.js';
 
 const DEFAULT_EXTENSION = '.png';
 

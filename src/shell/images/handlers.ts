@@ -1,6 +1,6 @@
+import { textOf } from '../../base/text.js';
 import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
 import type { BrowserWindow, Engine } from '../../engine/contract.js';
-import { textOf } from '../../support/index.js';
 import { writeComposerImage } from './composer-images.js';
 import { saveImageFromUrl } from './image-actions.js';
 import { type PowerShellRunner, readWslWindowsClipboardImage } from './windows-clipboard.js';

@@ -1,5 +1,6 @@
 import http from 'node:http';
 import https from 'node:https';
+import { UNKNOWN_TYPE } from '../../base/file-types.js';
 import { mimeTypeForPath } from '../files/file-types.js';
 import { resolveRequestedPathForIpc } from '../files/path-guard.js';
 import { readRegularFile } from '../files/read-file.js';
@@ -17,7 +18,6 @@ export interface ResourceLimits {
 }
 
 const LIMITS: ResourceLimits = { maxBytes: 128 * 1024 * 1024, idleMs: 30_000 };
-const UNKNOWN_TYPE = 'application/octet-stream';
 
 /** Answers the whole resource or fails. */
 export async function resourceBufferFromUrl(url: string, limits = LIMITS): Promise<Resource> {

@@ -1,5 +1,5 @@
+import { errorText } from '../../base/text.js';
 import type { App, BrowserWindow, EngineEvent, IpcEvent, WebContents } from '../../engine/contract.js';
-import { messageOf } from '../message-of.js';
 
 /** Longest wait for the page to save its state. */
 export const RENDERER_QUIT_FLUSH_TIMEOUT_MS = 1250;
@@ -93,7 +93,7 @@ export class QuitSequence {
     try {
       page.send(BEFORE_QUIT_CHANNEL, { timeoutMs: RENDERER_QUIT_FLUSH_TIMEOUT_MS });
     } catch (error) {
-      this.#options.log(`[lifecycle] renderer quit flush request failed: ${messageOf(error)}`);
+      this.#options.log(`[lifecycle] renderer quit flush request failed: ${errorText(error)}`);
       this.releaseRendererQuitFlush('send-failed');
     }
     return true;
@@ -130,7 +130,7 @@ export class QuitSequence {
         this.#options.teardown[name]();
       } catch (error) {
         // One failed step must not leave the backend or a terminal running.
-        this.#options.log(`[lifecycle] teardown failed at ${name}: ${messageOf(error)}`);
+        this.#options.log(`[lifecycle] teardown failed at ${name}: ${errorText(error)}`);
       }
     }
   }

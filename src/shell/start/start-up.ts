@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
+import { errorText } from '../../base/text.js';
 import type { App, BrowserWindow, Engine } from '../../engine/contract.js';
 import { recordSupportDiagnostic } from '../../support/index.js';
 import { BootProgress } from '../backend/boot-progress.js';
@@ -8,7 +9,6 @@ import { type Machine, thisMachine } from '../backend/machine.js';
 import { BackendSupervisor, type SupervisorOptions } from '../backend/supervisor.js';
 import { DesktopLog } from '../desktop-log.js';
 import { FaultReporter } from '../fault-report.js';
-import { messageOf } from '../message-of.js';
 import { readAnalyticsIdentity } from '../quor-home.js';
 import { type EarlyShell, presentWindow } from './early-shell.js';
 import { QuitSequence, type Teardown } from './quit.js';
@@ -162,7 +162,7 @@ export function registerQuorProtocolClient(app: App, log: (text: string) => void
       ? app.setAsDefaultProtocolClient(LINK_SCHEME)
       : app.setAsDefaultProtocolClient(LINK_SCHEME, app.execPath, [resolve(folder)]);
   } catch (error) {
-    log(`Protocol registration failed: ${messageOf(error)}`);
+    log(`Protocol registration failed: ${errorText(error)}`);
     return false;
   }
 }

@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { directoryExists } from '../../support/index.js';
-import { messageOf } from '../message-of.js';
+import { directoryExists } from '../../base/files.js';
+import { errorText } from '../../base/text.js';
 
 const FONT_FOLDERS = ['/mnt/c/Windows/Fonts', '/mnt/c/windows/fonts'];
 
@@ -38,7 +38,7 @@ export function ensureWslWindowsFonts(options: WslFontOptions): void {
     cache.on('error', () => {});
     cache.unref();
   } catch (error) {
-    log(`[fonts] WSL font setup skipped: ${messageOf(error)}`);
+    log(`[fonts] WSL font setup skipped: ${errorText(error)}`);
   }
 }
 

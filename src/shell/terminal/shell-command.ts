@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, resolve } from 'node:path';
-import { fileExists } from '../../support/index.js';
+import { fileExists } from '../../base/files.js';
 
 export const TERMINAL_TYPE = 'xterm-256color';
 const SHELLS = ['/bin/zsh', '/bin/bash', '/bin/sh'];

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { textOf } from '../../base/text.js';
 import { fieldsOf, type RequestHandlers, type TerminalStart } from '../../bridge/index.js';
 import type { WebContents } from '../../engine/contract.js';
-import { textOf } from '../../support/index.js';
 import { TerminalOutput } from './output.js';
 import { keepWhole, type PseudoTerminal, type PseudoTerminals } from './pseudo-terminal.js';
 import {

@@ -1,5 +1,5 @@
+import { errorText } from '../../base/text.js';
 import type { BrowserWindow, ContextMenuFacts, Engine, MenuItem } from '../../engine/contract.js';
-import { messageOf } from '../message-of.js';
 
 const MAX_SUGGESTIONS = 5;
 
@@ -22,7 +22,7 @@ export function installContextMenu(
   const actions: ContextMenuActions = {
     ...options,
     copyText: (text) => {
-      clipboard.writeText(text).catch((error) => options.log(`Copy failed: ${messageOf(error)}`));
+      clipboard.writeText(text).catch((error) => options.log(`Copy failed: ${errorText(error)}`));
     },
     replaceMisspelling: (word) => page.replaceMisspelling(word),
     addToDictionary: (word) => page.session.addWordToSpellCheckerDictionary?.(word),
@@ -48,7 +48,7 @@ export function contextMenuItems(facts: ContextMenuFacts, actions: ContextMenuAc
 function imageSection({ mediaType, srcURL }: ContextMenuFacts, actions: ContextMenuActions): MenuItem[] {
   if (mediaType !== 'image' || !srcURL) return [];
   const isData = srcURL.startsWith('data:');
-  const failed = (what: string) => (error: unknown) => actions.log(`${what} image failed: ${messageOf(error)}`);
+  const failed = (what: string) => (error: unknown) => actions.log(`${what} image failed: ${errorText(error)}`);
   return [
     {
       label: 'Open Image',

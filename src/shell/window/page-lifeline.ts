@@ -1,5 +1,5 @@
+import { errorText } from '../../base/text.js';
 import type { BrowserWindow, ProcessGoneReason } from '../../engine/contract.js';
-import { messageOf } from '../message-of.js';
 
 const RENDERER_RELOAD_WINDOW_MS = 60_000;
 const RENDERER_RELOAD_MAX = 3;
@@ -55,7 +55,7 @@ export class PageLifeline {
       try {
         window.webContents.reload();
       } catch (error) {
-        this.#options.log(`[renderer] reload after crash failed: ${messageOf(error)}`);
+        this.#options.log(`[renderer] reload after crash failed: ${errorText(error)}`);
       }
     });
   }

@@ -1,5 +1,5 @@
+import { errorText } from '../../base/text.js';
 import type { Engine, PermissionDetails } from '../../engine/contract.js';
-import { messageOf } from '../message-of.js';
 
 const FALLBACK_LANGUAGE = 'en-US';
 
@@ -41,7 +41,7 @@ export function configureSpellChecker({ app, session }: Pick<Engine, 'app' | 'se
       spellCheckerLanguage(app.getLocale(), defaultSession.availableSpellCheckerLanguages ?? []),
     ]);
   } catch (error) {
-    log(`Spellchecker setup failed: ${messageOf(error)}`);
+    log(`Spellchecker setup failed: ${errorText(error)}`);
   }
 }
 

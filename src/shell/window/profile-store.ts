@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { writeFileAtomic } from '../../base/files.js';
 import type { WindowProfile } from '../../bridge/index.js';
 import type { Rectangle } from '../../engine/contract.js';
-import { writeFileAtomic } from '../../support/index.js';
 import { parseWorkspaceWindowState, type WorkspaceWindowState } from './geometry.js';
 
 const PROFILE_FILE = 'desktop-window-profile.json';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
+import { fileExists } from '../../base/files.js';
 import type { WindowState } from '../../bridge/index.js';
 import type { BrowserWindow, BrowserWindowOptions } from '../../engine/contract.js';
-import { fileExists } from '../../support/index.js';
 import { unpackedPathFor } from '../backend/locations.js';
 import { APP_NAME } from '../vendor.js';
 import { LOGIN_CARD_WINDOW_MIN_SIZE, LOGIN_CARD_WINDOW_SIZE, type Size, WORKSPACE_MIN_SIZE } from './geometry.js';

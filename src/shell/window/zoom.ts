@@ -1,6 +1,6 @@
+import { errorText } from '../../base/text.js';
 import type { ZoomState } from '../../bridge/index.js';
 import type { BrowserWindow } from '../../engine/contract.js';
-import { messageOf } from '../message-of.js';
 import { readZoomLevel, storeZoomLevel } from './zoom.page.js';
 
 /** The page's local storage keeps the level, so it outlives reloads without a file of ours. */
@@ -35,7 +35,7 @@ export function setAndPersistZoomLevel(window: BrowserWindow | null, level: numb
   page.setZoomLevel(next);
   page.send('quor:zoom:changed', { level: next, percent: zoomLevelToPercent(next) } satisfies ZoomState);
   const store = `(${storeZoomLevel})(${JSON.stringify(ZOOM_STORAGE_KEY)}, ${JSON.stringify(String(next))})`;
-  page.executeJavaScript(store).catch((error) => log(`[zoom] persist failed: ${messageOf(error)}`));
+  page.executeJavaScript(store).catch((error) => log(`[zoom] persist failed: ${errorText(error)}`));
 }
 
 /** Silently: a page asks for its zoom when it needs it. */
@@ -50,6 +50,6 @@ export async function restorePersistedZoomLevel(
     );
     if (stored && !window.isDestroyed()) window.webContents.setZoomLevel(clampZoomLevel(Number(stored)));
   } catch (error) {
-    log(`[zoom] restore failed: ${messageOf(error)}`);
+    log(`[zoom] restore failed: ${errorText(error)}`);
   }
 }

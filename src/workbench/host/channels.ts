@@ -1,5 +1,6 @@
+import { textOf } from '../../base/text.js';
 import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
-import { asText, type PersistedTabsState, type SurfaceRect } from '../model/index.js';
+import type { PersistedTabsState, SurfaceRect } from '../model/index.js';
 import { reconciledSnapshot } from './presentation.js';
 import {
   canHide,
@@ -20,7 +21,7 @@ export function browserHandlers(host: BrowserWorkbench) {
   return {
     'quor:browser:create': async (request: unknown) => {
       const { id, url } = fieldsOf(request);
-      const browserWorkbenchId = await tabs.createBrowserView(asText(id), asText(url));
+      const browserWorkbenchId = await tabs.createBrowserView(textOf(id), textOf(url));
       return { ok: browserWorkbenchId !== null, browserWorkbenchId };
     },
     'quor:browser:listTabs': (request: unknown) => ({
@@ -29,52 +30,52 @@ export function browserHandlers(host: BrowserWorkbench) {
     }),
     'quor:browser:restoreTabs': async (request: unknown) => {
       const { id, state } = fieldsOf(request);
-      return { ok: await tabs.restoreTabs(asText(id), fieldsOf(state) as PersistedTabsState) };
+      return { ok: await tabs.restoreTabs(textOf(id), fieldsOf(state) as PersistedTabsState) };
     },
     'quor:browser:newTab': async (request: unknown) => {
       const { id, url } = fieldsOf(request);
-      const tabId = await tabs.addTab(asText(id), asText(url) || 'about:blank', 'user');
+      const tabId = await tabs.addTab(textOf(id), textOf(url) || 'about:blank', 'user');
       return tabId === null ? { ok: false, tabId, reason: 'view-limit' } : { ok: true, tabId };
     },
     'quor:browser:switchTab': (request: unknown) => {
       const { id, tabId } = fieldsOf(request);
-      return { ok: tabs.setActiveTab(asText(id), asText(tabId), 'user') };
+      return { ok: tabs.setActiveTab(textOf(id), textOf(tabId), 'user') };
     },
     'quor:browser:reorderTab': (request: unknown) => {
       const { id, tabId, toIndex } = fieldsOf(request);
-      return { ok: tabs.reorderTab(asText(id), asText(tabId), toIndex as number) };
+      return { ok: tabs.reorderTab(textOf(id), textOf(tabId), toIndex as number) };
     },
     'quor:browser:closeTab': async (request: unknown) => {
       const { id, tabId } = fieldsOf(request);
-      return handleBrowserCloseTab(host, asText(id), asText(tabId));
+      return handleBrowserCloseTab(host, textOf(id), textOf(tabId));
     },
     'quor:browser:destroy': async (request: unknown) => {
       const { id, reapPartition } = fieldsOf(request);
-      return { ok: await host.destroyBrowserView(asText(id), reapPartition === true) };
+      return { ok: await host.destroyBrowserView(textOf(id), reapPartition === true) };
     },
     'quor:browser:hibernate': (request: unknown) => tabs.hibernateBrowserSession(idOf(request)),
 
     'quor:browser:setBounds': (request: unknown) => {
       const { id, rect } = fieldsOf(request);
-      return { ok: setBrowserViewBounds(host, asText(id), rectOf(rect)) };
+      return { ok: setBrowserViewBounds(host, textOf(id), rectOf(rect)) };
     },
     'quor:browser:setVisible': (request: unknown) => {
       const { id, visible, reason: given } = fieldsOf(request);
-      const sessionId = asText(id);
-      const reason = asText(given) || 'layout';
+      const sessionId = textOf(id);
+      const reason = textOf(given) || 'layout';
       if (visible === false && !canHide(host, sessionId, reason)) return { ok: false, blocked: 'operating' as const };
       return { ok: setBrowserViewVisible(host, sessionId, Boolean(visible), reason) };
     },
     'quor:browser:present': (request: unknown) => {
       const { id, rect, ownerId } = fieldsOf(request);
-      return presentBrowserSurface(host, asText(id), rectOf(rect), ownerId);
+      return presentBrowserSurface(host, textOf(id), rectOf(rect), ownerId);
     },
     'quor:browser:detachSurface': (request: unknown) => {
       const { id, reason, ownerId } = fieldsOf(request);
-      return detachBrowserSurface(host, asText(id), asText(reason) || 'layout', ownerId);
+      return detachBrowserSurface(host, textOf(id), textOf(reason) || 'layout', ownerId);
     },
     'quor:browser:hideAll': (request: unknown) =>
-      hideAllBrowserViews(host, asText(fieldsOf(request).reason) || 'layout')
+      hideAllBrowserViews(host, textOf(fieldsOf(request).reason) || 'layout')
         ? { ok: true }
         : { ok: false, blocked: 'operating' as const },
     'quor:browser:presentationState': (request: unknown) => reconciledSnapshot(host, idOf(request)),
@@ -82,9 +83,9 @@ export function browserHandlers(host: BrowserWorkbench) {
     'quor:browser:getUrl': (request: unknown) => ({ ok: true as const, url: getBrowserViewUrl(host, idOf(request)) }),
     'quor:browser:navigate': (request: unknown) => {
       const { id, url, clientRequestId, expectedTabId } = fieldsOf(request);
-      return navigateBrowserView(host, asText(id), asText(url), { clientRequestId, expectedTabId });
+      return navigateBrowserView(host, textOf(id), textOf(url), { clientRequestId, expectedTabId });
     },
-    'quor:browser:nav': (request: unknown) => browserViewNav(host, idOf(request), asText(fieldsOf(request).op)),
+    'quor:browser:nav': (request: unknown) => browserViewNav(host, idOf(request), textOf(fieldsOf(request).op)),
     'quor:browser:navState': (request: unknown) => getBrowserViewNavState(host, idOf(request)),
   } satisfies Partial<Pick<RequestHandlers, BrowserChannel>>;
 }
@@ -100,7 +101,7 @@ async function handleBrowserCloseTab(host: BrowserWorkbench, sessionId: string, 
 }
 
 function idOf(request: unknown): string {
-  return asText(fieldsOf(request).id);
+  return textOf(fieldsOf(request).id);
 }
 
 /** The fields are read as numbers at every use. */

@@ -1,4 +1,5 @@
-import { errorText, isAbortedNavigationFailure } from '../model/index.js';
+import { errorText } from '../../base/text.js';
+import { isAbortedNavigationFailure } from '../model/index.js';
 import { evictView } from './eviction.js';
 import { ensureBrowserRuntime } from './runtime.js';
 import type { TabPage } from './tab-page.js';

@@ -1,6 +1,6 @@
+import { errorText } from '../../base/text.js';
 import {
   createFaviconDocumentGate,
-  errorText,
   type FaviconDocumentGate,
   type FaviconInspection,
   resolveCurrentDocumentFavicon,

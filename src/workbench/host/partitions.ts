@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { errorText } from '../../base/text.js';
 import type { Session } from '../../engine/contract.js';
-import { errorText } from '../model/index.js';
 import type { BrowserWorkbench } from './workbench.js';
 
 /** Sessions that were never kept: what a crash left of them goes at the next start. */

@@ -1,4 +1,5 @@
-import { errorText, type PresentationPhase, type PresentationSnapshot } from '../model/index.js';
+import { errorText } from '../../base/text.js';
+import type { PresentationPhase, PresentationSnapshot } from '../model/index.js';
 import { boundsOf } from './pane.js';
 import type { BrowserWorkbench } from './workbench.js';
 

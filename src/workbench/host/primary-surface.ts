@@ -1,8 +1,7 @@
+import { errorText, textOf } from '../../base/text.js';
 import type { ContentView } from '../../engine/contract.js';
 import {
-  asText,
   canHideBrowserSurface,
-  errorText,
   type InterventionMeta,
   type PresentationSnapshot,
   type SurfaceRect,
@@ -143,7 +142,7 @@ export function flagSessionIntervention(host: BrowserWorkbench, sessionId: strin
 }
 
 export function normalizeBrowserSurfaceOwner(value: unknown): string {
-  return asText(value).trim().slice(0, OWNER_ID_LIMIT);
+  return textOf(value).trim().slice(0, OWNER_ID_LIMIT);
 }
 
 export function canHide(host: BrowserWorkbench, sessionId: string, reason: string): boolean {

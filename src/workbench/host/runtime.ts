@@ -1,3 +1,4 @@
+import { errorText, textOf } from '../../base/text.js';
 import {
   ElectronBrowserRuntime,
   EVENT_TYPES,
@@ -5,7 +6,7 @@ import {
   startBrowserRuntimeServer,
   type TabController,
 } from '../../browser-runtime/index.js';
-import { asText, errorText, type NavigationTransaction } from '../model/index.js';
+import type { NavigationTransaction } from '../model/index.js';
 import { _publishBrowserOperatingState } from './operating-state.js';
 import { syncSessionBackgroundThrottling } from './throttling.js';
 import type { BrowserWorkbench } from './workbench.js';
@@ -45,10 +46,10 @@ export function ensureBrowserRuntime(host: BrowserWorkbench): ElectronBrowserRun
   const { browserNavigationController: navigation, browserSessionController: sessions, options } = host;
   const runtime = new ElectronBrowserRuntime({
     getView: (tabId) => {
-      const id = asText(tabId) || 'main';
+      const id = textOf(tabId) || 'main';
       return host.livePage(id) ? host.browserViews.get(id)! : null;
     },
-    getViewEpoch: (tabId) => host.viewEpochById.get(asText(tabId)) ?? 0,
+    getViewEpoch: (tabId) => host.viewEpochById.get(textOf(tabId)) ?? 0,
     resolveActiveTab: (sessionId) => sessions.activeTabId(sessionId),
     createPagePopup: (request) => host.browserPopupController.create(request),
     runNavigationCommand: (command) => navigation.run({ ...command, waitForResult: true }),
@@ -112,17 +113,17 @@ export function _handleBrowserRuntimeEvent(host: BrowserWorkbench, { type, paylo
   const facts = payload as Record<string, unknown>;
   if (type === EVENT_TYPES.USER_INTERVENED) {
     // An agent's navigation that began before the takeover must not publish its result.
-    const tabId = asText(facts.tabId || facts.id);
+    const tabId = textOf(facts.tabId || facts.id);
     if (tabId) host.browserNavigationController.cancelTab(tabId);
   }
-  const sessionId = asText(facts.id || facts.workbenchId);
+  const sessionId = textOf(facts.id || facts.workbenchId);
   if (sessionId && type === EVENT_TYPES.CONTROL_STATE) followControl(host, sessionId, facts);
   host._sendBrowserEvent(type, payload);
 }
 
 function followControl(host: BrowserWorkbench, sessionId: string, facts: Record<string, unknown>): void {
   const isActive = facts.active === true;
-  const tabId = asText(facts.activeTabId) || host.activeViewId(sessionId);
+  const tabId = textOf(facts.activeTabId) || host.activeViewId(sessionId);
   host._touchMaterializedView(tabId, isActive ? 'agent-control-started' : 'agent-control-finished');
   if (isActive) host.anchorBySession.set(sessionId, tabId);
   // An action of the ended turn may still be running in the anchor.
@@ -150,6 +151,6 @@ function tabControllerOf(host: BrowserWorkbench): TabController {
     switchTab: (sessionId, tabId) => tabs.setActiveTab(sessionId, tabId, 'agent'),
     closeTab: (sessionId, tabId) => host.removeTab(sessionId, tabId),
     materializeTab: (sessionId, tabId) => tabs.ensureTabMaterialized(sessionId, tabId),
-    resolveTab: (sessionId, reference) => sessions.resolveTabRef(sessionId, asText(reference)),
+    resolveTab: (sessionId, reference) => sessions.resolveTabRef(sessionId, textOf(reference)),
   };
 }

@@ -1,6 +1,6 @@
+import { errorText } from '../../base/text.js';
 import type { Listener, WebContents, WebContentsEvents, WebContentsView } from '../../engine/contract.js';
 import {
-  errorText,
   isAbortedNavigationFailure,
   PendingNavigationAttempts,
   sameNavigationUrl,

@@ -1,4 +1,4 @@
-import { errorText } from '../model/index.js';
+import { errorText } from '../../base/text.js';
 import { type BrowserWorkbench, sessionOf } from './workbench.js';
 
 /** Only the tab that the agent works in runs at full rate while nobody looks at it. */

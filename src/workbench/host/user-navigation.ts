@@ -1,5 +1,6 @@
+import { errorText, textOf } from '../../base/text.js';
 import type { WebContents } from '../../engine/contract.js';
-import { asText, errorText, isAbortedNavigationFailure, type NavState } from '../model/index.js';
+import { isAbortedNavigationFailure, type NavState } from '../model/index.js';
 import { flagSessionIntervention } from './primary-surface.js';
 import type { BrowserWorkbench } from './workbench.js';
 
@@ -27,7 +28,7 @@ export function navigateBrowserView(
   const tabId = host.activeViewId(sessionId);
   const page = host.livePage(tabId);
   if (!page) return { clientRequestId, ok: false, reason: 'view-unavailable', tabId };
-  const expected = asText(options.expectedTabId);
+  const expected = textOf(options.expectedTabId);
   if (expected && expected !== tabId) return { clientRequestId, ok: false, reason: 'tab-changed', tabId };
   takeOver(host, sessionId, tabId);
   const left = {
@@ -42,7 +43,7 @@ export function navigateBrowserView(
     });
   } catch (error) {
     failed(error);
-    const reason = asText((error as { code?: unknown } | null)?.code) || 'navigation-failed';
+    const reason = textOf((error as { code?: unknown } | null)?.code) || 'navigation-failed';
     return { clientRequestId, ok: false, reason, tabId };
   }
   return { clientRequestId, ...left, ok: true, tabId };

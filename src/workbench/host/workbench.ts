@@ -1,8 +1,8 @@
+import { textOf } from '../../base/text.js';
 import type { SendToPage } from '../../bridge/index.js';
 import type { ElectronBrowserRuntime, RequestGuardOptions } from '../../browser-runtime/index.js';
 import type { BrowserWindow, Engine, WebContents, WebContentsView } from '../../engine/contract.js';
 import {
-  asText,
   type BrowserNavigationController,
   type BrowserPopupController,
   type BrowserPresentationController,
@@ -109,7 +109,7 @@ export class BrowserWorkbench {
 
   /** For an id that names no session, the id itself. */
   activeViewId(sessionId: string): string {
-    return this.browserSessionController.activeTabId(sessionId) ?? asText(sessionId);
+    return this.browserSessionController.activeTabId(sessionId) ?? textOf(sessionId);
   }
 
   /** Never builds the runtime: without one nobody operates. */

@@ -1,5 +1,4 @@
 export * from './document-favicon.js';
-export { errorText } from './error-text.js';
 export * from './navigation-attempts.js';
 export * from './navigation-controller.js';
 export * from './popup-controller.js';
@@ -12,7 +11,6 @@ export type { HibernateResult } from './session-views.js';
 export { canHideBrowserSurface } from './surface-policy.js';
 export * from './tab-manager.js';
 export type { TabManagerOptions } from './tab-manager-options.js';
-export { asText } from './text.js';
 export type * from './topology-transition.js';
 export type * from './types.js';
 export * from './view-lifecycle.js';

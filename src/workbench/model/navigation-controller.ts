@@ -1,4 +1,4 @@
-import { asText } from './text.js';
+import { textOf } from '../../base/text.js';
 
 /** What the controller needs of a native view: whether its page is alive and the one that is meant. */
 interface NavigationView {
@@ -141,13 +141,13 @@ export class BrowserNavigationController {
   }
 
   cancelTab(tabId: string): boolean {
-    return this.leases.delete(asText(tabId));
+    return this.leases.delete(textOf(tabId));
   }
 
   /** Answers how many leases it dropped. */
   cancelSession(sessionId: string): number {
     const tabIds = [...this.leases]
-      .filter(([, lease]) => lease.sessionId === asText(sessionId))
+      .filter(([, lease]) => lease.sessionId === textOf(sessionId))
       .map(([tabId]) => tabId);
     for (const tabId of tabIds) this.leases.delete(tabId);
     return tabIds.length;
@@ -161,8 +161,8 @@ export class BrowserNavigationController {
 
   private validate(command: NavigationCommand): ValidCommand {
     const { source = 'agent', webContents, execute } = command;
-    const [sessionId, tabId, url] = [asText(command.sessionId), asText(command.tabId), asText(command.url)];
-    const expectedTabId = asText(command.expectedTabId);
+    const [sessionId, tabId, url] = [textOf(command.sessionId), textOf(command.tabId), textOf(command.url)];
+    const expectedTabId = textOf(command.expectedTabId);
     const { getView, sessions } = this.options;
     if (typeof execute !== 'function') throw navigationError('missing-executor', 'Navigation executor is missing');
     if (source !== 'agent') {

@@ -1,5 +1,4 @@
-import { errorText } from './error-text.js';
-import { asText } from './text.js';
+import { errorText, textOf } from '../../base/text.js';
 import type { NativeView, PageContents, PageLoadOptions, PageReferrer, PostedPart, TabViewOptions } from './types.js';
 
 type PageOf<View extends NativeView> = NonNullable<View['webContents']>;
@@ -100,7 +99,7 @@ export class BrowserPopupController<View extends NativeView> {
 
   /** Answers inside the engine's window-open handling. */
   create(asked: PagePopupRequest<PageOf<View>>): PagePopupResponse<PageOf<View>> {
-    const request = { ...asked, sessionId: asText(asked.sessionId), sourceTabId: asText(asked.sourceTabId) };
+    const request = { ...asked, sessionId: textOf(asked.sessionId), sourceTabId: textOf(asked.sourceTabId) };
     const { sessionId, sourceTabId } = request;
     const { sessions, maxTabsPerSession } = this.options;
     const deny = { action: 'deny' } as const;
@@ -119,8 +118,8 @@ export class BrowserPopupController<View extends NativeView> {
   }
 
   clearSession(sessionId: string): void {
-    this.openTimes.delete(asText(sessionId));
-    this.floodWarnings.delete(asText(sessionId));
+    this.openTimes.delete(textOf(sessionId));
+    this.floodWarnings.delete(textOf(sessionId));
   }
 
   private _preferences(sessionId: string): PopupPreferences {

@@ -1,4 +1,4 @@
-import { asText } from './text.js';
+import { textOf } from '../../base/text.js';
 import type {
   LoadFailure,
   PresentationPhase,
@@ -85,7 +85,7 @@ export class BrowserPresentationController {
   /** Leaves the record of a tab that is already registered as it is. */
   registerTab(registration: TabRegistration): PresentationSnapshot | null {
     const { workbenchId } = registration;
-    const tabId = asText(registration.tabId);
+    const tabId = textOf(registration.tabId);
     const workbench = this.ensureWorkbench(workbenchId);
     if (!workbench) return null;
     if (tabId && !workbench.tabs.has(tabId)) workbench.tabs.set(tabId, newTabState(registration));
@@ -95,7 +95,7 @@ export class BrowserPresentationController {
   /** Starts the tab afresh for a new native view, under the given view epoch or else the next one. */
   replaceTabView(registration: TabRegistration): PresentationSnapshot | null {
     const { workbenchId } = registration;
-    const tabId = asText(registration.tabId);
+    const tabId = textOf(registration.tabId);
     const workbench = tabId ? this.ensureWorkbench(workbenchId) : null;
     if (!workbench) return null;
     const epoch = registration.epoch || (workbench.tabs.get(tabId)?.epoch ?? 0) + 1;
@@ -106,12 +106,12 @@ export class BrowserPresentationController {
   unregisterTab({ workbenchId, tabId }: TabAddress): void {
     const workbench = this.find(workbenchId);
     if (!workbench) return;
-    workbench.tabs.delete(asText(tabId));
+    workbench.tabs.delete(textOf(tabId));
     this.publish(workbenchId);
   }
 
   destroyWorkbench(workbenchId: string): void {
-    if (!this.workbenches.delete(asText(workbenchId))) return;
+    if (!this.workbenches.delete(textOf(workbenchId))) return;
     this.onChange({ ...emptySnapshot(workbenchId), phase: 'destroyed' });
   }
 
@@ -138,7 +138,7 @@ export class BrowserPresentationController {
 
   /** Publishes after the active tab has changed. */
   refreshActiveTab({ workbenchId, tabId }: TabAddress): PresentationSnapshot | null {
-    return this.find(workbenchId)?.tabs.has(asText(tabId)) ? this.publish(workbenchId) : null;
+    return this.find(workbenchId)?.tabs.has(textOf(tabId)) ? this.publish(workbenchId) : null;
   }
 
   surfaceRect(workbenchId: string): SurfaceRect | null {
@@ -166,7 +166,7 @@ export class BrowserPresentationController {
 
   tabSnapshot(workbenchId: string, tabId: string): TabPresentationSnapshot | null {
     const workbench = this.find(workbenchId);
-    const tab = workbench?.tabs.get(asText(tabId));
+    const tab = workbench?.tabs.get(textOf(tabId));
     if (!workbench || !tab) return null;
     return {
       committedUrl: tab.url,
@@ -274,18 +274,18 @@ export class BrowserPresentationController {
 
   /** `change` answers false, before it changes anything, to refuse. */
   private mutateTab(event: TabEvent, change: (tab: TabPresentationState) => boolean): PresentationSnapshot | null {
-    const tab = this.find(event.workbenchId)?.tabs.get(asText(event.tabId));
+    const tab = this.find(event.workbenchId)?.tabs.get(textOf(event.tabId));
     if (!tab) return null;
     if (event.epoch !== undefined && event.epoch !== null && event.epoch !== tab.epoch) return null;
     return change(tab) ? this.publish(event.workbenchId) : null;
   }
 
   private find(workbenchId: string): WorkbenchPresentationState | undefined {
-    return this.workbenches.get(asText(workbenchId));
+    return this.workbenches.get(textOf(workbenchId));
   }
 
   private ensureWorkbench(id: string): WorkbenchPresentationState | null {
-    const workbenchId = asText(id);
+    const workbenchId = textOf(id);
     if (!workbenchId) return null;
     let workbench = this.workbenches.get(workbenchId);
     if (!workbench) {
@@ -317,7 +317,7 @@ function newTabState(registration: TabRegistration): TabPresentationState {
 }
 
 function emptySnapshot(id: string): PresentationSnapshot {
-  const workbenchId = asText(id);
+  const workbenchId = textOf(id);
   return {
     activeTabId: null,
     committedUrl: '',

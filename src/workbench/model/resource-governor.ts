@@ -1,6 +1,5 @@
-import { errorText } from './error-text.js';
+import { errorText, textOf } from '../../base/text.js';
 import { defaultLiveViewBudget, defaultMemoryBudgetMB } from './resource-policy.js';
-import { asText } from './text.js';
 
 export const DEFAULT_INACTIVE_TTL_MS = 60_000;
 export const DEFAULT_BACKGROUND_ACTIVE_TTL_MS = 300_000;
@@ -107,19 +106,19 @@ export class BrowserResourceGovernor {
       typeof reason === 'number'
         ? { at: reason, reason: 'legacy' }
         : { at, reason: (typeof reason === 'string' && reason) || 'unspecified' };
-    this.activity.set(asText(viewId), record);
+    this.activity.set(textOf(viewId), record);
   }
 
   forget(viewId: string): void {
-    this.activity.delete(asText(viewId));
+    this.activity.delete(textOf(viewId));
   }
 
   isWithinKeepalive(viewId: string, at: number = this.now()): boolean {
-    return at - this.lastTouchAt(asText(viewId)) < KEEPALIVE_GRACE_MS;
+    return at - this.lastTouchAt(textOf(viewId)) < KEEPALIVE_GRACE_MS;
   }
 
   resourceState(viewId: string, at: number = this.now()): ResourceState {
-    const id = asText(viewId);
+    const id = textOf(viewId);
     const retentionClass = this.retentionClass(id);
     const lastTouchAt = this.lastTouchAt(id);
     const ttlMs = retentionClass === 'inactive' ? this.inactiveTtlMs : this.backgroundActiveTtlMs;
@@ -218,7 +217,7 @@ export class BrowserResourceGovernor {
   }
 
   private liveViewIds(): string[] {
-    return Array.from(this.options.getLiveViewIds(), asText);
+    return Array.from(this.options.getLiveViewIds(), textOf);
   }
 
   private retentionClass(viewId: string): RetentionClass {

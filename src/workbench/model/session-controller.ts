@@ -1,5 +1,5 @@
+import { textOf } from '../../base/text.js';
 import { numberedTabId, resolveTabReference, tabNumberOf } from './tab-id.js';
-import { asText } from './text.js';
 import type {
   ActivateTabTransition,
   AppendTabTransition,
@@ -92,14 +92,14 @@ export class BrowserSessionController {
   tabMeta(sessionId: string, tabId?: string): TabMeta | Record<string, TabMeta> | null {
     const state = this.find(sessionId);
     if (tabId === undefined) return state ? allMetaOf(state) : {};
-    const meta = state?.tabMeta.get(asText(tabId));
+    const meta = state?.tabMeta.get(textOf(tabId));
     return meta ? { ...meta } : null;
   }
 
   /** The tab that an agent's free-form reference names, or null. */
   resolveTabRef(sessionId: string, reference: string): string | null {
     const state = this.find(sessionId);
-    return state ? resolveTabReference(state.sessionId, state.tabIds, asText(reference)) : null;
+    return state ? resolveTabReference(state.sessionId, state.tabIds, textOf(reference)) : null;
   }
 
   /** Creates the session with one tab. On a live session nothing changes, whatever the options say. */
@@ -219,7 +219,7 @@ export class BrowserSessionController {
     let changed = false;
     for (const field of isRecord(patch) ? TAB_META_FIELDS : []) {
       if (!Object.hasOwn(patch, field) || patch[field] === undefined) continue;
-      const value = asText(patch[field]);
+      const value = textOf(patch[field]);
       changed ||= meta[field] !== value;
       meta[field] = value;
     }
@@ -241,13 +241,13 @@ export class BrowserSessionController {
   }
 
   private find(sessionId: string): SessionState | undefined {
-    return this.sessions.get(asText(sessionId));
+    return this.sessions.get(textOf(sessionId));
   }
 
   /** The session and tab that an operation names, or the refusal when there is no such tab. */
   private target(sessionId: string, tabId: string) {
     const id = requireId(sessionId, 'session id');
-    const text = asText(tabId);
+    const text = textOf(tabId);
     const state = this.sessions.get(id);
     if (state?.tabMeta.has(text)) return { id, tabId: text, state, refusal: null };
     const reason = state ? ('unknown-tab' as const) : ('missing-session' as const);
@@ -316,7 +316,7 @@ function allMetaOf(state: SessionState): Record<string, TabMeta> {
 }
 
 function normalizedMeta(input: TabMetaInput): TabMeta {
-  return { url: asText(input.url), title: asText(input.title), favicon: asText(input.favicon) };
+  return { url: textOf(input.url), title: textOf(input.title), favicon: textOf(input.favicon) };
 }
 
 function restoredActiveIndex(ids: string[], active: unknown): number {

@@ -1,6 +1,5 @@
-import { errorText } from './error-text.js';
+import { errorText, textOf } from '../../base/text.js';
 import type { BrowserSessionController } from './session-controller.js';
-import { asText } from './text.js';
 import type { NativeView, SessionTabGroup, TabOperationSource, WorkbenchRuntime } from './types.js';
 
 /** The UI event that carries a session's tab strip. */
@@ -54,21 +53,21 @@ export class BrowserSessionProjector {
 
   /** The tab strip: what live pages say of themselves, else the tabs' stored metadata. */
   tabsState(sessionId: string): TabsState {
-    const id = asText(sessionId);
+    const id = textOf(sessionId);
     const group = this.options.sessions.runtimeSnapshot(id);
     if (!group) return { active: 0, tabs: [] };
     return { active: group.active, tabs: group.tabs.map((tabId) => this.entry(id, tabId, group)) };
   }
 
   emit(sessionId: string, extra: TabsStateExtra = {}): void {
-    const id = asText(sessionId);
+    const id = textOf(sessionId);
     if (!this.options.sessions.hasSession(id)) return;
     this.options.emit(TABS_STATE_EVENT, { id, ...this.tabsState(id), ...extra });
   }
 
   /** To be called after every change. The runtime learns first; one consumer's failure does not keep the next from it. */
   sync(sessionId: string, extra: TabsStateExtra = {}): SessionTabGroup | null {
-    const id = asText(sessionId);
+    const id = textOf(sessionId);
     const group = this.options.sessions.runtimeSnapshot(id);
     this.shielded(`runtime topology projection failed for ${id}`, () => {
       this.options.getRuntime()?.syncSessionTabs(id, group);

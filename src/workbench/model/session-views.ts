@@ -1,5 +1,5 @@
+import { errorText } from '../../base/text.js';
 // The tab manager's operations on whole sessions: create, forget, destroy, hibernate.
-import { errorText } from './error-text.js';
 import { TABS_STATE_EVENT, type TabsStatePayload } from './session-projector.js';
 import type { BrowserTabManager } from './tab-manager.js';
 

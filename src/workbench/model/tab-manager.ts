@@ -1,4 +1,4 @@
-import { errorText } from './error-text.js';
+import { errorText, textOf } from '../../base/text.js';
 import {
   createSession,
   destroySession,
@@ -9,7 +9,6 @@ import {
 import { numberedTabId } from './tab-id.js';
 import type { TabManagerOptions } from './tab-manager-options.js';
 import { recoverActiveTab, recoverCrashLoopTab } from './tab-recovery.js';
-import { asText } from './text.js';
 import type { NativeView, SessionTabGroup, TabMeta, TabOperationSource, TabViewOptions } from './types.js';
 
 /** The UI event that carries the navigation state of a session's active tab. */
@@ -45,7 +44,7 @@ export class BrowserTabManager {
   }
 
   registerView(tabId: string, view: NativeView): NativeView {
-    const id = asText(tabId);
+    const id = textOf(tabId);
     if (!id || !view) throw new TypeError('tabId and view are required');
     this.options.browserViews.set(id, view);
     return view;
@@ -53,7 +52,7 @@ export class BrowserTabManager {
 
   /** With an expected view, an entry that holds another one is left alone. */
   unregisterView(tabId: string, expectedView?: NativeView | null): boolean {
-    const id = asText(tabId);
+    const id = textOf(tabId);
     if (expectedView && this.options.browserViews.get(id) !== expectedView) return false;
     return this.options.browserViews.delete(id);
   }
@@ -70,18 +69,18 @@ export class BrowserTabManager {
 
   /** For a tab that keeps crashing: it becomes a blank placeholder and is not rebuilt. */
   _recoverCrashLoopTab(sessionId: string, tabId: string): boolean {
-    return recoverCrashLoopTab(this, asText(sessionId), asText(tabId));
+    return recoverCrashLoopTab(this, textOf(sessionId), textOf(tabId));
   }
 
   /** For an active tab that crashed and could not be rebuilt in place. */
   _recoverActiveTab(sessionId: string, failedTabId?: string | null): void {
-    recoverActiveTab(this, asText(sessionId), asText(failedTabId));
+    recoverActiveTab(this, textOf(sessionId), textOf(failedTabId));
   }
 
   /** Sees to it that the tab is live, and answers whether it is. */
   ensureTabMaterialized(sessionId: string, tabId: string): boolean {
-    const id = asText(sessionId);
-    const tab = asText(tabId);
+    const id = textOf(sessionId);
+    const tab = textOf(tabId);
     if (this.isLive(tab)) return true;
     const meta = this.options.sessions.tabMeta(id, tab);
     if (!meta) return false;
@@ -105,8 +104,8 @@ export class BrowserTabManager {
     view: NativeView | null = null,
     expectedInstanceId: number | null = null,
   ): boolean {
-    if (this.disposeIfStale(asText(sessionId), asText(tabId), view, expectedInstanceId)) return false;
-    this.dropTab(asText(sessionId), asText(tabId), view).catch(() => {
+    if (this.disposeIfStale(textOf(sessionId), textOf(tabId), view, expectedInstanceId)) return false;
+    this.dropTab(textOf(sessionId), textOf(tabId), view).catch(() => {
       // The runtime forgets the tab at once; how its connection ends changes nothing here.
     });
     return true;
@@ -119,8 +118,8 @@ export class BrowserTabManager {
     view: NativeView | null = null,
     expectedInstanceId: number | null = null,
   ): boolean {
-    const id = asText(sessionId);
-    const tab = asText(tabId);
+    const id = textOf(sessionId);
+    const tab = textOf(tabId);
     if (this.disposeIfStale(id, tab, view, expectedInstanceId)) return false;
     // First, so that the events of the dying view already find the tab gone.
     const removal = this.options.sessions.removeTab(id, tab);
@@ -138,8 +137,8 @@ export class BrowserTabManager {
   /** The one way to activate a tab, also one that is active already. False leaves everything as it was. */
   setActiveTab(sessionId: string, tabId: string, source: TabOperationSource = 'system'): boolean {
     const { options } = this;
-    const id = asText(sessionId);
-    const active = asText(tabId);
+    const id = textOf(sessionId);
+    const active = textOf(tabId);
     const group = this._sessionSnapshot(id);
     if (!group?.tabs.includes(active)) return false;
     const outgoing = group.tabs[group.active] ?? null;
@@ -170,7 +169,7 @@ export class BrowserTabManager {
   /** Answers the new tab's id, or null when it is refused. Rejects when the tab could not be built or activated. */
   async addTab(sessionId: string, url: string, source: TabOperationSource = 'system'): Promise<string | null> {
     const { options } = this;
-    const id = asText(sessionId);
+    const id = textOf(sessionId);
     if (!id) return null;
     const group = this._sessionSnapshot(id);
     if (!group) {
@@ -190,14 +189,14 @@ export class BrowserTabManager {
       return null;
     }
     // Not active before it has a view.
-    const appended = options.sessions.appendTab(id, { url: asText(url), activate: false });
+    const appended = options.sessions.appendTab(id, { url: textOf(url), activate: false });
     if (!appended.ok) return null;
 
     const { tabId } = appended;
     const instanceId = options.sessions.sessionInstanceId(id);
     let view: NativeView | null = null;
     try {
-      view = this.buildView(tabId, id, asText(url) || 'about:blank', { admitted: true });
+      view = this.buildView(tabId, id, textOf(url) || 'about:blank', { admitted: true });
       options.ensureRuntime().registerWorkbench(tabId);
       if (!this.setActiveTab(id, tabId, source)) throw new Error(`Unable to activate browser tab ${tabId}`);
       return tabId;
@@ -217,8 +216,8 @@ export class BrowserTabManager {
     { sourceAlreadyDestroyed = false }: { sourceAlreadyDestroyed?: boolean } = {},
   ): Promise<boolean> {
     const { options } = this;
-    const id = asText(sessionId);
-    const tab = asText(tabId);
+    const id = textOf(sessionId);
+    const tab = textOf(tabId);
     const group = this._sessionSnapshot(id);
     if (!group) {
       this.log(`[tabdiag] removeTab NO-GROUP key=${id} tabId=${tab}`);
@@ -241,7 +240,7 @@ export class BrowserTabManager {
     const removal = options.sessions.removeTab(id, tab);
     if (!removal.ok) return false;
 
-    const newActive = asText(removal.activeTabId);
+    const newActive = textOf(removal.activeTabId);
     this.log(`[tabdiag] removeTab removed tabId=${tab}; active=${newActive}; calling setActiveTab`);
     const failed = (error: unknown): void => this.log(`removeTab failed: ${errorText(error)}`);
     let activated = false;
@@ -263,12 +262,12 @@ export class BrowserTabManager {
 
   /** Always the user's doing. True also when the tab already stands there. */
   reorderTab(sessionId: string, tabId: string, toIndex: number): boolean {
-    const id = asText(sessionId);
+    const id = textOf(sessionId);
     if (!id) return false;
     const move = this.options.sessions.reorderTab(id, tabId, toIndex);
     if (!move.ok) return false;
     if (move.changed) {
-      const active = asText(move.activeTabId);
+      const active = textOf(move.activeTabId);
       const interventionPending = this.options.isSessionOperating(id) && this.flagIntervention(id, active, active);
       this.options.syncTopology(id, { source: 'user', interventionPending });
     }
@@ -278,7 +277,7 @@ export class BrowserTabManager {
   /** Brings back a tab strip; only its active tab gets a view. A live session only has its active tab activated again. */
   async restoreTabs(sessionId: string, state: PersistedTabsState): Promise<boolean> {
     const { options } = this;
-    const id = asText(sessionId);
+    const id = textOf(sessionId);
     if (!id) return false;
     await options.waitForPartitionReap(id);
     if (options.deletedBrowserSessionIds.has(id)) return false;
@@ -303,21 +302,21 @@ export class BrowserTabManager {
 
   /** Creates the session with its first tab live, and answers its id; null when it is refused or fails. */
   createBrowserView(sessionId?: string, url?: string): Promise<string | null> {
-    return createSession(this, asText(sessionId) || 'main', asText(url) || 'about:blank');
+    return createSession(this, textOf(sessionId) || 'main', textOf(url) || 'about:blank');
   }
 
   clearBrowserSessionBookkeeping(sessionId: string): void {
-    forgetSession(this, asText(sessionId));
+    forgetSession(this, textOf(sessionId));
   }
 
   /** Only `reapPartition` deletes the session's stored browsing data, and then its id can't be used again. */
   destroyBrowserView(sessionId?: string, reapPartition = false): Promise<boolean> {
-    return destroySession(this, asText(sessionId) || 'main', reapPartition === true);
+    return destroySession(this, textOf(sessionId) || 'main', reapPartition === true);
   }
 
   /** Gives up every view of the session and keeps its tabs. */
   hibernateBrowserSession(sessionId: string): HibernateResult {
-    return hibernateSession(this, asText(sessionId));
+    return hibernateSession(this, textOf(sessionId));
   }
 
   isLive(tabId: string): boolean {
@@ -399,8 +398,8 @@ export class BrowserTabManager {
 function restorableTabs(state: PersistedTabsState | null | undefined): TabMeta[] {
   const byUrl = new Map<string, TabMeta>();
   for (const tab of Array.isArray(state?.tabs) ? state.tabs : []) {
-    const url = asText(tab?.url);
-    if (url && !byUrl.has(url)) byUrl.set(url, { url, title: asText(tab?.title), favicon: asText(tab?.favicon) });
+    const url = textOf(tab?.url);
+    if (url && !byUrl.has(url)) byUrl.set(url, { url, title: textOf(tab?.title), favicon: textOf(tab?.favicon) });
   }
   return [...byUrl.values()];
 }

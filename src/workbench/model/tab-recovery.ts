@@ -1,5 +1,5 @@
+import { errorText } from '../../base/text.js';
 // What the tab manager does for a tab whose page process crashed and was not brought back in place.
-import { errorText } from './error-text.js';
 import type { BrowserTabManager } from './tab-manager.js';
 import type { NativeView } from './types.js';
 

@@ -1,4 +1,4 @@
-import { errorText } from './error-text.js';
+import { errorText } from '../../base/text.js';
 import type { ContentView, NativeView, PageContents } from './types.js';
 
 export interface ViewLifecycleOptions {

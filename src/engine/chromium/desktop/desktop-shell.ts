@@ -1,6 +1,7 @@
 import { access } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { errorText } from '../../../base/text.js';
 import type { DesktopShell } from '../../contract.js';
 import type { RecordCall } from '../start/records.js';
 import { runProgram } from './programs.js';
@@ -17,7 +18,7 @@ export function createDesktopShell(): DesktopShell {
         await open(absolute);
         return '';
       } catch (error) {
-        return error instanceof Error ? error.message : String(error);
+        return errorText(error);
       }
     },
     showItemInFolder(path) {

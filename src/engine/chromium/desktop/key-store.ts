@@ -2,8 +2,8 @@ import { spawnSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { findProgram } from '../../../base/programs.js';
 import type { TestSettings } from '../../contract.js';
-import { findProgram } from './programs.js';
 
 const KEY_LENGTH = 32;
 /** The user may have to unlock the keyring; meanwhile the whole shell stands still. In milliseconds. */

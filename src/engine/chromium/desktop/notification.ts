@@ -1,6 +1,7 @@
+import { findProgram } from '../../../base/programs.js';
 import type { NotificationConstructor, NotificationOptions } from '../../contract.js';
 import type { RecordCall } from '../start/records.js';
-import { findProgram, runProgram } from './programs.js';
+import { runProgram } from './programs.js';
 
 /** Shows notifications with the desktop's own program. */
 export function createNotifications(): NotificationConstructor {

@@ -1,22 +1,7 @@
 import { spawn } from 'node:child_process';
-import { accessSync, constants } from 'node:fs';
-import { delimiter, join } from 'node:path';
 
 /** Some openers stay as long as the program that they start. In milliseconds. */
 const LONG_ENOUGH = 5000;
-
-export function findProgram(name: string): string | null {
-  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
-    if (!folder) continue;
-    try {
-      accessSync(join(folder, name), constants.X_OK);
-      return join(folder, name);
-    } catch {
-      // Not in this folder.
-    }
-  }
-  return null;
-}
 
 /**
  * Starts a program of the desktop, which outlives this process. No shell reads the arguments. Rejects when the program

@@ -1,44 +1,8 @@
 import { constants } from 'node:fs';
 import { type FileHandle, open, stat } from 'node:fs/promises';
-import { extname } from 'node:path';
+import { contentTypeOf } from '../../../base/file-types.js';
 
 const CHUNK = 256 * 1024;
-
-/** Content types by extension, for what pages show, play or load. */
-const TYPES: Readonly<Record<string, string>> = {
-  '.avi': 'video/x-msvideo',
-  '.bmp': 'image/bmp',
-  '.css': 'text/css',
-  '.flac': 'audio/flac',
-  '.gif': 'image/gif',
-  '.htm': 'text/html',
-  '.html': 'text/html',
-  '.ico': 'image/x-icon',
-  '.jpeg': 'image/jpeg',
-  '.jpg': 'image/jpeg',
-  '.js': 'text/javascript',
-  '.json': 'application/json',
-  '.m4a': 'audio/mp4',
-  '.md': 'text/plain',
-  '.mjs': 'text/javascript',
-  '.mkv': 'video/x-matroska',
-  '.mov': 'video/quicktime',
-  '.mp3': 'audio/mpeg',
-  '.mp4': 'video/mp4',
-  '.ogg': 'audio/ogg',
-  '.opus': 'audio/ogg; codecs=opus',
-  '.pdf': 'application/pdf',
-  '.png': 'image/png',
-  '.svg': 'image/svg+xml',
-  '.txt': 'text/plain',
-  '.wasm': 'application/wasm',
-  '.wav': 'audio/wav',
-  '.webm': 'video/webm',
-  '.webp': 'image/webp',
-  '.woff': 'font/woff',
-  '.woff2': 'font/woff2',
-  '.xml': 'text/xml',
-};
 
 interface Range {
   start: number;
@@ -70,10 +34,18 @@ export async function fileResponse(path: string, headers: Headers): Promise<Resp
     headers: {
       'accept-ranges': 'bytes',
       'content-length': String(end - start),
-      'content-type': TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
+      'content-type': contentTypeOf(path),
       ...(range && { 'content-range': `bytes ${start}-${end - 1}/${size}` }),
     },
   });
+}
+
+/** Makes a request for a part of a file one for at most so many bytes. Whoever reads on asks again. */
+export function shortenRange(headers: Headers, most: number): void {
+  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(headers.get('range') ?? '') ?? [];
+  if (!first) return;
+  const end = Math.min(last ? Number(last) : Number.POSITIVE_INFINITY, Number(first) + most - 1);
+  headers.set('range', `bytes=${first}-${end}`);
 }
 
 /** Null stands for the whole file: without a range, and for forms that a server may ignore (several ranges). */

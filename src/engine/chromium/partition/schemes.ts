@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { CustomSchemes } from '../../contract.js';
 import type { ProtocolSession } from '../protocol/connection.js';
-import { fileResponse } from './file-response.js';
+import { fileResponse, shortenRange } from './file-response.js';
 import { messageBody } from './message-body.js';
 
 type SchemeHandler = (request: Request) => Response | Promise<Response>;
@@ -58,12 +58,7 @@ export class Schemes implements CustomSchemes {
       const location = playersAddress(scheme) + encodeURIComponent(url);
       return { responseCode: 307, responseHeaders: [{ name: 'Location', value: location }] };
     }
-    const start = /^bytes=(\d+)-(\d*)$/.exec(headers.get('Range') ?? '');
-    if (start) {
-      const first = Number(start[1]);
-      const last = Math.min(start[2] ? Number(start[2]) : Number.POSITIVE_INFINITY, first + LARGEST_PART - 1);
-      headers.set('Range', `bytes=${first}-${last}`);
-    }
+    shortenRange(headers, LARGEST_PART);
     const response = await handler(new Request(url, { method: request.method, headers }));
     const body = Buffer.from(await response.arrayBuffer());
     return {

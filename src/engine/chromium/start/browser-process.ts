@@ -1,8 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { accessSync, constants, rmSync, statSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+
 import { setTimeout as pause } from 'node:timers/promises';
+
+import { canBeRun, findProgram } from '../../../base/programs.js';
+
 import { OFF_SCREEN } from '../host/host-window.js';
 import { Connection } from '../protocol/connection.js';
 
@@ -32,26 +36,16 @@ export interface ChromiumOptions {
 export function findChromium(env: NodeJS.ProcessEnv): string {
   const chosen = env.QUOR_CHROMIUM;
   if (chosen) {
-    if (isProgram(chosen)) return chosen;
+    if (canBeRun(chosen)) return chosen;
     throw new EngineStartError(`QUOR_CHROMIUM names ${chosen}, which is not a program that can be run.`);
   }
   for (const name of NAMES) {
-    for (const folder of (env.PATH ?? '').split(delimiter)) {
-      if (folder && isProgram(join(folder, name))) return join(folder, name);
-    }
+    const found = findProgram(name, { env });
+    if (found) return found;
   }
   throw new EngineStartError(
     'Chromium is missing: install it (on Debian: sudo apt-get install chromium) or name it in QUOR_CHROMIUM.',
   );
-}
-
-function isProgram(file: string): boolean {
-  try {
-    accessSync(file, constants.X_OK);
-    return statSync(file).isFile();
-  } catch {
-    return false;
-  }
 }
 
 export interface Chromium {

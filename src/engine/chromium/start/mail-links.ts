@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { writeFileAtomic } from '../../../base/files.js';
 import { MAIL_SITE } from '../protocol/addresses.js';
 import { EngineStartError } from './browser-process.js';
 
@@ -17,8 +18,7 @@ export function keepPagesFromMailProgram(userData: string): void {
   preferences.custom_handlers = { enabled: true, registered_protocol_handlers: [HANDLER] };
   try {
     mkdirSync(join(userData, 'Default'), { recursive: true, mode: 0o700 });
-    writeFileSync(`${file}.tmp`, JSON.stringify(preferences), { mode: 0o600 });
-    renameSync(`${file}.tmp`, file);
+    writeFileAtomic(file, JSON.stringify(preferences), { mode: 0o600 });
   } catch (error) {
     throw new EngineStartError(`Chromium's profile can't be written: ${(error as Error).message}.`);
   }

@@ -3,7 +3,7 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { appendRotatingFile, appendRotatingFileSync } from '../../src/support/index.js';
+import { appendRotatingFile, appendRotatingFileSync } from '../../src/base/rotating-file.js';
 
 const root = mkdtempSync(join(tmpdir(), 'quor-rotating-'));
 after(() => rmSync(root, { recursive: true }));
