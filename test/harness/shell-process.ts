@@ -79,4 +79,11 @@ process.on('message', async ({ id, name, args }: { id: number; name: keyof Membe
 });
 // The channel to the test must not keep a shell alive that has nothing else to do.
 process.channel?.unref();
+/** The test has died and can't end its shell any more. */
+const endAlone = () => {
+  setTimeout(() => process.exit(1), 10_000);
+  engine.app.quit();
+};
+if (process.connected) process.once('disconnect', endAlone);
+else endAlone();
 engine.app.whenReady().then(() => process.send?.({ ready: true }));

@@ -104,9 +104,11 @@ export async function startShell(options: ShellOptions = {}): Promise<RunningShe
   const late = setTimeout(() => child.kill('SIGKILL'), START_LIMIT_MS);
   await Promise.race([ready, gone]);
   const evaluate = <T>(source: string) => ask('evaluate', source) as Promise<T>;
-  if (!options.withoutBackend) {
-    await Promise.race([evaluate('quorDesktop.getConnection().then(() => true)'), gone]);
-  }
+  // Answers once the page has loaded.
+  await Promise.race([
+    evaluate(options.withoutBackend ? 'true' : 'quorDesktop.getConnection().then(() => true)'),
+    gone,
+  ]);
   clearTimeout(late);
 
   const request = async (path: string, init: RequestInit = {}) => {
@@ -140,7 +142,7 @@ export async function startShell(options: ShellOptions = {}): Promise<RunningShe
       say: (command) => request('/api/dev/say', { method: 'POST', body: JSON.stringify(command) }) as Promise<void>,
     },
     views: () => ask('views'),
-    clickAt: (x, y, how) => ask('clickAt', x, y, how),
+    clickAt: (x, y, how = {}) => ask('clickAt', x, y, how),
     type: async (text) => {
       for (const character of text) await ask('press', character);
     },
@@ -187,7 +189,7 @@ function talk(child: ChildProcess): { ask: Ask; ready: Promise<void> } {
   return { ask, ready };
 }
 
-function isAlive(pid: number): boolean {
+export function isAlive(pid: number): boolean {
   try {
     process.kill(pid, 0);
     // A process that has ended but that nobody has collected yet answers as well.
