@@ -87,7 +87,7 @@ export function browserView() {
     sessions.hidden = sessions.options.length < 2;
     const state = await browser.listTabs(id);
     if (state.tabs.length) showTabs(state);
-    else if (id === OWN_SESSION) {
+    else if (id === OWN_SESSION && operating.hidden) {
       const saved = JSON.parse(localStorage.getItem(SAVED) ?? 'null');
       if (!saved || !(await browser.restoreTabs(id, saved)).ok) await browser.create(id, 'about:blank');
     }
@@ -100,6 +100,8 @@ export function browserView() {
     'nav.state': showNavigation,
     'operating.state': ({ active }) => {
       operating.hidden = !active;
+      // The agent opens its own tabs; one that left none leaves the user an empty one.
+      if (!active && !activeTab && isShown) showSession(session);
     },
   };
   browser.onEvent(({ type, payload }) => {
