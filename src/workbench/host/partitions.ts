@@ -1,4 +1,4 @@
-import { readdir, rm } from 'node:fs/promises';
+import { readdir, rm, rmdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { errorText } from '../../base/text.js';
 import type { Session } from '../../engine/contract.js';
@@ -70,7 +70,13 @@ async function deleteStorage(host: BrowserWorkbench, sessionId: string, beforeRe
     host._browserLog(`reap clearStorage failed for ${sessionId}: ${errorText(error)}`);
   }
   try {
-    await rm(storagePath ?? ownFolder(host, sessionId), { recursive: true, force: true });
+    if (storagePath) {
+      await rm(storagePath, { recursive: true, force: true });
+      // An engine that keeps its storage elsewhere may have an empty folder here that only bears the name.
+      await rmdir(ownFolder(host, sessionId)).catch(() => {});
+    } else {
+      await rm(ownFolder(host, sessionId), { recursive: true, force: true });
+    }
     host._browserLog(`reaped partition quor-browser-${sessionId}`);
   } catch (error) {
     host._browserLog(`reap rm failed for ${sessionId}: ${errorText(error)}`);

@@ -8,8 +8,8 @@ type Handlers = ReturnType<typeof setUpBrowser>['handlers'];
 export const PANE = { x: 100, y: 50, width: 640, height: 400 };
 
 /** The browser workbench over a real engine in the test's own process, with a window whose page only keeps quiet. */
-export async function startBrowser() {
-  const engine = await startEngine();
+export async function startBrowser(options: Parameters<typeof startEngine>[0] = {}) {
+  const engine = await startEngine(options);
   const state = { isAppQuitting: false, window: null as BrowserWindow | null };
   const openWindow = async () => {
     state.window = new engine.BrowserWindow({ width: 1000, height: 700, webPreferences: { partition: 'ui' } });
@@ -33,6 +33,7 @@ export async function startBrowser() {
     protectedFiles: { protectedFileRoots: [engine.userData], sensitiveFileBlockReason: () => null },
   });
   await openWindow();
+  let stopped: Promise<number> | undefined;
   return {
     engine,
     openWindow,
@@ -50,11 +51,10 @@ export async function startBrowser() {
       [...browser.host.browserViews]
         .filter(([, view]) => state.window?.contentView.children.includes(view) && view.getVisible?.())
         .map(([tabId]) => tabId),
-    stop: async () => {
+    stop: () => {
       state.isAppQuitting = true;
-      browser.governor.stop();
-      browser.closeBrowserRuntime();
-      await engine.stop();
+      stopped ??= engine.stop();
+      return stopped;
     },
   };
 }
