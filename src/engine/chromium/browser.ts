@@ -43,7 +43,7 @@ export class Browser {
   /** Where the last context menu was asked for, in the window. */
   pointer = { x: 0, y: 0 };
   readonly #newViews = new Map<number, (targetId: string) => void>();
-  /** The targets of new views until somebody asks for them. */
+  /** Those of the frames that began lately. */
   readonly #viewTargets: Map<number, string>;
   #lastId = FIRST_VIEW;
 
@@ -74,10 +74,9 @@ export class Browser {
     page?.focusChanged(true);
   }
 
-  /** Calls back with the target of a new frame. */
+  /** Calls back with the target of a frame, unless somebody else asks before it is there. */
   onViewTarget(view: number, use: (targetId: string) => void): void {
     const known = this.#viewTargets.get(view);
-    this.#viewTargets.delete(view);
     if (known) use(known);
     else this.#newViews.set(view, use);
   }
@@ -97,6 +96,7 @@ export class Browser {
     root.on('Target.targetDestroyed', ({ targetId }) => {
       this.pages.get(targetId)?.destroy();
       this.requests.removeTarget(targetId);
+      for (const [view, target] of this.#viewTargets) if (target === targetId) this.#viewTargets.delete(view);
     });
     root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       this.requests.targetCrashed(targetId);
@@ -115,7 +115,6 @@ export class Browser {
     if (view === null) return;
     const use = this.#newViews.get(view);
     this.#newViews.delete(view);
-    if (use || this.pages.has(info.targetId)) this.#viewTargets.delete(view);
     use?.(info.targetId);
   }
 }

@@ -1,8 +1,15 @@
 import type { Rectangle } from '../../contract.js';
 import type { FrameStyle } from './host.page.js';
 
-/** The style of a frame that has no page yet. */
-export const HIDDEN_VIEW: FrameStyle = { width: '0', height: '0', display: 'none' };
+/** The style of a frame that has no page yet: below all others, and as large as the window. */
+export const UNSEEN_VIEW: FrameStyle = {
+  left: '0',
+  top: '0',
+  width: '100%',
+  height: '100%',
+  zIndex: '-1',
+  display: 'block',
+};
 
 /**
  * Where and whether a page is seen in its window. A page that is hidden but must go on at full rate lies under the
@@ -19,20 +26,28 @@ export class Surface {
   radius = 0;
   /** How many pictures are being taken of the page while it is hidden. */
   captures = 0;
+  /** Until the first load has stopped: a page that is not displayed would be laid out for no room at all. */
+  isNew = true;
 
   get shown(): boolean {
-    return this.visible && this.level !== null;
+    return this.visible && this.level !== null && !this.isEmpty;
+  }
+
+  get isEmpty(): boolean {
+    return !this.fills && (this.bounds.width === 0 || this.bounds.height === 0);
   }
 
   get style(): FrameStyle {
     const { x, y, width, height } = this.bounds;
-    const place = this.fills
-      ? { left: '0', top: '0', width: '100%', height: '100%' }
-      : { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` };
+    // A page without a size is laid out for the whole window, but not seen.
+    const place =
+      this.fills || this.isEmpty
+        ? { left: '0', top: '0', width: '100%', height: '100%' }
+        : { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` };
     return {
       ...place,
       zIndex: this.shown ? String(this.level) : '-1',
-      display: this.shown || !this.throttled || this.captures ? 'block' : 'none',
+      display: this.shown || !this.throttled || this.captures || this.isNew ? 'block' : 'none',
       clipPath: this.radius ? `inset(0 round ${this.radius}px)` : 'none',
     };
   }

@@ -37,10 +37,7 @@ import { PageLink } from './page-link.js';
 import { Painting } from './painting.js';
 import { hearWorld } from './world-reports.js';
 
-/**
- * From a load to the start of a further view beside it. Pages crash most often while they begin, and Chromium itself
- * crashes when one does while another begins in the same process.
- */
+/** From a load to the start of a spare view, which would take from the page what it needs to begin. */
 const QUIET_MS = 250;
 /** Each level makes a page a fifth larger. */
 const ZOOM_STEP = 1.2;
@@ -94,6 +91,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.partition =
       (preferences.session as Partition | undefined) ?? browser.options.partition(preferences.partition ?? '');
     const spare = popup ? null : browser.spare.take(this.partition);
+    const hasNeighbours = browser.spare.pageOpened(this.partition);
     this.id = spare ?? browser.nextId();
     this.#userAgent = browser.userAgent;
     this.isTrusted = preferences.preload !== undefined;
@@ -169,6 +167,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         hearWorld(this, browser, report, { session, contextId, isRoot: session === this.#session }),
     });
     this.inputFocus = new PageFocus(this, this.#frames, this.entrance);
+    this.once('did-stop-loading', () => {
+      this.surface.isNew = false;
+      this.restyle();
+    });
     if (!this.isTrusted) this.once('did-finish-load', () => setTimeout(() => this.#prepareNext(), QUIET_MS).unref());
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
@@ -183,7 +185,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       // By then the shell has usually said where the page is to go.
       queueMicrotask(() => {
         if (this.#destroyed) return;
-        const start = startAddress(this.id, this.navigation.destination);
+        const start = startAddress(this.id, hasNeighbours ? null : this.navigation.destination);
         browser.host.createFrame(this.id, this.partition.name, this.surface.style, start, owner);
       });
     }
@@ -253,7 +255,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (!this.#isGone) this.#browser.spare.prepare(this.partition, this.getURL());
   }
 
-  /** The process that the page was to share had crashed before it began. */
+  /** The process in which new views wait had crashed before this one began. */
   #beginAgain(): void {
     const { host } = this.#browser;
     host.removeFrame(this.id);

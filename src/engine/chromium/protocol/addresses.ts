@@ -38,17 +38,23 @@ function mapTexts(value: unknown, map: (text: string) => string): unknown {
 
 /** No page can guess it, and so be taken for a new view. */
 const SECRET = randomBytes(8).toString('hex');
-const START = new RegExp(`^(?:about:blank#v(\\d+)-${SECRET}$|https?://v(\\d+)-${SECRET}\\.)`);
+const START = new RegExp(`^https?://v(\\d+)-${SECRET}\\.`);
+/** A site that no page is on. */
+const WAITING_ROOM = 'views.localhost';
 
 /**
- * Where a new view begins: an empty document that nobody outside hears of, whose address names the view. When the first
- * real address is known it lies on the same site, so that Chromium can go on in the same process; starting another
- * takes as long as all the rest. No such host exists: the engine answers for it.
+ * Where a new view begins: an empty document that nobody outside hears of, whose address names the view. No such host
+ * exists: the engine answers for it.
+ *
+ * From there a load on the same site goes on in the same process, while one that leads to another site gets a new
+ * process for itself. Starting that takes as long as all the rest, but all frames of a partition that begin on one site
+ * share a process, and a page that hangs or crashes takes the others with it. So frames begin in a waiting room, unless
+ * they are alone.
  */
 export function startAddress(view: number, next: string | null): string {
   const url = next !== null && URL.canParse(next) ? new URL(next) : null;
   const hasSite = url && /^https?:$/.test(url.protocol) && /[a-z]$/i.test(url.hostname);
-  return hasSite ? `${url.protocol}//v${view}-${SECRET}.${url.hostname}/` : `about:blank#v${view}-${SECRET}`;
+  return `${hasSite ? url.protocol : 'http:'}//v${view}-${SECRET}.${hasSite ? url.hostname : WAITING_ROOM}/`;
 }
 
 export function isStart(url: string): boolean {
@@ -58,7 +64,7 @@ export function isStart(url: string): boolean {
 /** The view that begins at this address, or null. */
 export function viewStartingAt(url: string): number | null {
   const found = START.exec(url);
-  return found ? Number(found[1] ?? found[2]) : null;
+  return found ? Number(found[1]) : null;
 }
 
 /** As Chromium writes it, to compare documents by. */

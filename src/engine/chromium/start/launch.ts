@@ -3,7 +3,7 @@ import { Host, openingSwitch } from '../host/host.js';
 import type { HostOrder } from '../host/host.page.js';
 import { type HostServer, startHostServer } from '../host/host-server.js';
 import { HostWindow } from '../host/host-window.js';
-import { HIDDEN_VIEW } from '../host/surface.js';
+import { UNSEEN_VIEW } from '../host/surface.js';
 import { Requests } from '../partition/requests.js';
 import { DEFAULT_PARTITION, FILES_HOST, FIRST_VIEW, startAddress, viewStartingAt } from '../protocol/addresses.js';
 import { type Chromium, checkVersion, findChromium, finishStart, startChromium } from './browser-process.js';
@@ -37,7 +37,7 @@ const FIRST_VIEW_ORDER: HostOrder = {
   order: 'create',
   view: FIRST_VIEW,
   partition: DEFAULT_PARTITION,
-  style: HIDDEN_VIEW,
+  style: UNSEEN_VIEW,
   start: startAddress(FIRST_VIEW, `http://${FILES_HOST}/`),
 };
 
