@@ -60,10 +60,7 @@ export class MainWindow {
 
   constructor(options: MainWindowOptions) {
     const { engine, home, host, log, recordCrash } = options;
-    const hideBrowser = () => {
-      host.hideAllBrowserViews('lifecycle');
-      host.hideBrowserScrim();
-    };
+    const hideBrowser = () => this.#hideBrowser();
     this.#options = options;
     this.#platform = options.platform ?? process.platform;
     this.#store = new ProfileStore(home);
@@ -129,6 +126,8 @@ export class MainWindow {
     installContextMenu(window, engine, this.#options);
     keepAtHome(window, home, openExternalUrl);
     this.#lifeline.watch(window);
+    // A page that was loaded anew knows nothing of what the one before had shown.
+    window.webContents.on('did-navigate', () => this.#hideBrowser());
     logPageTrouble(window, log);
     window.once('ready-to-show', () => {
       if (!window.isDestroyed()) window.show();
@@ -183,6 +182,12 @@ export class MainWindow {
     this.send(channel);
     if (!window.isVisible()) window.show();
     window.focus();
+  }
+
+  #hideBrowser(): void {
+    const { host } = this.#options;
+    host.hideAllBrowserViews('lifecycle');
+    host.hideBrowserScrim();
   }
 
   #watchWindow(window: BrowserWindow): void {
