@@ -15,9 +15,12 @@ export function missing(...programs: string[]): string | false {
   return absent.length ? `${absent.join(' and ')} not installed` : false;
 }
 
-/** A screen of 1400 × 900 that nobody sees, on a display number of its own. */
-export async function startDisplay(options: { windowManager?: boolean } = {}): Promise<VirtualDisplay> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1400x900x24', '-nolisten', 'tcp', '-noreset'], {
+/** A screen that nobody sees, on a display number of its own. */
+export async function startDisplay(
+  options: { windowManager?: boolean; width?: number; height?: number } = {},
+): Promise<VirtualDisplay> {
+  const size = `${options.width ?? 1400}x${options.height ?? 900}x24`;
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', size, '-nolisten', 'tcp', '-noreset'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   const [number] = (await once((server.stdio[3] as Readable).setEncoding('utf8'), 'data')) as [string];

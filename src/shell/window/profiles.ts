@@ -88,7 +88,7 @@ export class WindowProfiles {
     const maximized = window.isMaximized();
     const fullscreen = window.isFullScreen();
     this.#previousWorkspace = {
-      bounds: maximized ? window.getNormalBounds() : window.getBounds(),
+      bounds: maximized || window.isMinimized() ? window.getNormalBounds() : window.getBounds(),
       fullscreen,
       maximized,
     };

@@ -13,6 +13,8 @@ const PATIENCE = 4;
 /** How often the page looks where its window stands, in milliseconds. */
 const LOOK_EVERY = 300;
 const BINDING = 'quorWindowReport';
+/** No window of Chromium's gets narrower, whatever is asked. What was to be narrower lies in the middle of it. */
+const LEAST_WIDTH = 500;
 
 export type WindowMode = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
@@ -20,6 +22,8 @@ export type WindowMode = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 export interface WindowFacts {
   bounds: Rectangle;
   mode: WindowMode;
+  /** False for what came of the shell's own command. */
+  byUser: boolean;
 }
 
 export interface HostWindowParts {
@@ -53,6 +57,8 @@ export class HostWindow {
   /** Without a window manager nobody maximises or minimises a window; it can only be put in the same place. */
   #hasManager: boolean;
   #mode: WindowMode = 'normal';
+  /** What it really was when it last stood still. */
+  #lastMode: WindowMode = 'normal';
   #wanted: { bounds: Rectangle; mode: WindowMode; visible: boolean } | null = null;
   #wasShown = false;
   #changes = 0;
@@ -71,14 +77,17 @@ export class HostWindow {
   }
 
   static async open(parts: HostWindowParts): Promise<HostWindow> {
-    const { windowId, bounds, size } = await read(parts);
+    const { windowId, bounds, size, screens } = await read(parts);
     const window = new HostWindow(parts, windowId, bounds, size);
+    window.#setDisplays(screens);
     if (!parts.isHeadless) window.#watch();
     return window;
   }
 
   place(bounds: Rectangle, mode: WindowMode, visible: boolean): void {
     this.#wanted = { bounds, mode, visible };
+    // Chromium moves no window that is an icon.
+    if (visible && mode === 'minimized' && this.#mode === mode) return;
     this.#byUser = false;
     this.#wasShown ||= visible;
     this.#carryOut();
@@ -153,7 +162,8 @@ export class HostWindow {
   }
 
   #setMode(mode: WindowMode): void {
-    if (this.#mode === mode) return;
+    // The user may have maximised it a moment ago.
+    if (this.#mode === mode && mode !== 'normal') return;
     // From one of the other modes to the next the way leads over this one.
     if (this.#mode !== 'normal' && mode !== 'normal') this.#post({ windowState: 'normal' });
     this.#mode = mode;
@@ -161,9 +171,25 @@ export class HostWindow {
     this.#post({ windowState: mode });
   }
 
-  #setBounds({ x, y, width, height }: Rectangle, withFrame = true): void {
+  #setBounds(bounds: Rectangle, withFrame = true): void {
     const frame = withFrame ? this.#frame : { width: 0, height: 0 };
-    this.#post({ left: x, top: y, width: width + frame.width, height: height + frame.height });
+    const margin = this.#marginOf(bounds);
+    this.#post({
+      left: bounds.x - margin,
+      top: bounds.y,
+      width: bounds.width + 2 * margin + frame.width,
+      height: bounds.height + frame.height,
+    });
+  }
+
+  /** What the window is wider on either side than it was to be. */
+  #marginOf({ width }: WindowSize): number {
+    return this.#parts.isHeadless ? 0 : Math.max(0, Math.ceil((LEAST_WIDTH - width) / 2));
+  }
+
+  #setDisplays(screens: Protocol.Emulation.ScreenInfo[]): void {
+    if (!screens.length) return;
+    this.#parts.setDisplays(screens.toSorted(primaryFirst).map((screen) => displayOf(screen, this.#frame)));
   }
 
   #post(bounds: Protocol.Browser.Bounds): void {
@@ -172,7 +198,8 @@ export class HostWindow {
 
   async #settle(): Promise<void> {
     const change = this.#changes;
-    const { bounds, size } = await read(this.#parts);
+    const { bounds, size, screens } = await read(this.#parts);
+    this.#setDisplays(screens);
     if (change !== this.#changes) return;
     const mode = bounds.windowState ?? 'normal';
     const wanted = this.#wanted;
@@ -187,7 +214,10 @@ export class HostWindow {
       return;
     }
     this.#refusals = 0;
+    // No window becomes something by itself that it neither was nor was told to be.
+    const byUser = this.#byUser || (mode !== this.#mode && mode !== this.#lastMode);
     this.#byUser = true;
+    this.#lastMode = mode;
     this.#mode = mode;
     this.#minimized(mode === 'minimized');
     // Pages that go on painting are not told when they can be seen again.
@@ -195,7 +225,11 @@ export class HostWindow {
     const isOut = (bounds.left ?? 0) <= OFF_SCREEN / 2;
     // Where a window stands that is not to be seen says nothing.
     if (isOut || !wanted?.visible || !this.#hasManager) return;
-    this.onSettled({ bounds: { x: bounds.left ?? 0, y: bounds.top ?? 0, ...size }, mode });
+    const margin = this.#marginOf(wanted.bounds);
+    const isWidened = mode === 'normal' && size.width === wanted.bounds.width + 2 * margin;
+    const inner = { x: (bounds.left ?? 0) + (isWidened ? margin : 0), y: bounds.top ?? 0, ...size };
+    if (isWidened) inner.width = wanted.bounds.width;
+    this.onSettled({ bounds: inner, mode, byUser });
   }
 }
 
@@ -204,25 +238,30 @@ export interface WindowSize {
   height: number;
 }
 
-async function read({ root, host, isHeadless, setDisplays }: HostWindowParts) {
+async function read({ root, host, isHeadless }: HostWindowParts) {
   const [window, size, screens] = await Promise.all([
     root.send('Browser.getWindowForTarget', { targetId: host.targetId }),
     host.ask('size') as Promise<WindowSize>,
     isHeadless ? null : host.session.send('Emulation.getScreenInfos'),
   ]);
-  if (screens) setDisplays(screens.screenInfos.toSorted(primaryFirst).map(displayOf));
-  return { ...window, size };
+  return { ...window, size, screens: screens?.screenInfos ?? [] };
 }
 
 function primaryFirst(a: Protocol.Emulation.ScreenInfo, b: Protocol.Emulation.ScreenInfo): number {
   return Number(b.isPrimary) - Number(a.isPrimary);
 }
 
-function displayOf(screen: Protocol.Emulation.ScreenInfo): Display {
+/** Bounds are those of a window's content, so the work area has room for its frame. */
+function displayOf(screen: Protocol.Emulation.ScreenInfo, frame: WindowSize): Display {
   return {
     id: Number(screen.id),
     bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
-    workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+    workArea: {
+      x: screen.availLeft,
+      y: screen.availTop,
+      width: screen.availWidth - frame.width,
+      height: screen.availHeight - frame.height,
+    },
     scaleFactor: screen.devicePixelRatio,
   };
 }

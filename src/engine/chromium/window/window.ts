@@ -42,6 +42,9 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   #minimized = false;
   #maximized = false;
   #fullScreen = false;
+  #resizable = true;
+  /** What was asked of the window while it was an icon, and is carried out when it comes back. */
+  #isDue = false;
   #bounds: Rectangle;
   #normal: Rectangle;
   /** Where the window stood when it last stood still. */
@@ -55,12 +58,8 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     const browser = parts.browser();
     this.id = browser.nextId();
     this.#isPrimary = ![...parts.windows].some((window) => window.#isPrimary);
-    const { width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height } = options;
-    const area = parts.settings.displays[0]!.workArea;
-    const x = options.x ?? area.x + Math.max(0, (area.width - width) / 2);
-    const y = options.y ?? area.y + Math.max(0, (area.height - height) / 2);
     this.#minimum = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
-    this.#bounds = this.#clamp({ x, y, width, height });
+    this.#bounds = this.#clamp(placeOf(options, parts.settings.displays));
     this.#normal = this.#bounds;
     this.#settledAt = this.#bounds;
     this.webContents = new Page(browser, options.webPreferences ?? {});
@@ -251,6 +250,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   }
 
   setResizable(on: boolean): void {
+    this.#resizable = on;
     this.#parts.record('BrowserWindow.setResizable', on);
   }
 
@@ -308,6 +308,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
       return;
     }
     this.#settledAt = this.#bounds;
+    this.#isDue = this.#minimized;
     const mode = this.#fullScreen ? 'fullscreen' : this.#maximized ? 'maximized' : 'normal';
     this.#parts.browser().window.place(this.#bounds, this.#minimized ? 'minimized' : mode, this.#visible);
   }
@@ -318,7 +319,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   }
 
   /** The user has done something to the window, or the platform has not done quite what the shell asked for. */
-  #settled({ bounds, mode }: WindowFacts): void {
+  #settled({ bounds, mode, byUser }: WindowFacts): void {
     const before = this.#settledAt;
     const wasMinimized = this.#minimized;
     const wasMaximized = this.#maximized;
@@ -327,6 +328,10 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     if (wasMinimized !== this.#minimized) this.emit(this.#minimized ? 'minimize' : 'restore', createEvent());
     // What it is under the icon shows when it comes back.
     if (this.#minimized) return;
+    if (this.#isDue || (byUser && mode === 'maximized' && !this.#resizable)) {
+      this.#apply();
+      return;
+    }
     this.#bounds = bounds;
     this.#settledAt = bounds;
     this.#fullScreen = mode === 'fullscreen';
@@ -339,7 +344,21 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     if (mode !== 'normal' || wasMaximized || wasFullScreen) return;
     if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resized', createEvent());
     if (before.x !== bounds.x || before.y !== bounds.y) this.emit('moved', createEvent());
+    // What the platform makes of the shell's own wish is its last word.
+    if (!byUser) return;
     const allowed = this.#clamp(bounds);
     if (allowed.width !== bounds.width || allowed.height !== bounds.height) this.setBounds(allowed);
   }
+}
+
+/** A new window lies on one display as a whole, in the middle unless it has a place. */
+function placeOf(options: BrowserWindowOptions, displays: readonly Display[]): Rectangle {
+  const { x, y, width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height } = options;
+  const { workArea } = displayMatching(displays, { x: x ?? 0, y: y ?? 0, width, height });
+  const size = { width: Math.min(width, workArea.width), height: Math.min(height, workArea.height) };
+  return {
+    x: x ?? workArea.x + (workArea.width - size.width) / 2,
+    y: y ?? workArea.y + (workArea.height - size.height) / 2,
+    ...size,
+  };
 }
