@@ -1,11 +1,12 @@
 import type { WebContentsEvents } from '../../contract.js';
+import { outerMessage } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { createEvent, type TypedEmitter } from '../protocol/emitter.js';
 
 /** Tells what a page writes to its console, and the errors that it leaves uncaught. */
 export function followConsole(session: ProtocolSession, page: TypedEmitter<WebContentsEvents>): void {
   const tell = (message: string, level: 'debug' | 'info' | 'warning' | 'error', sourceId = '', line = 0) =>
-    page.emit('console-message', createEvent({ message, level, sourceId, lineNumber: line + 1 }));
+    page.emit('console-message', createEvent(outerMessage({ message, level, sourceId, lineNumber: line + 1 })));
   session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
     const level = type === 'error' || type === 'warning' || type === 'debug' ? type : 'info';
     const texts = args.map((arg) => (arg.value === undefined ? (arg.description ?? arg.type) : String(arg.value)));

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { Protocol } from 'devtools-protocol';
 import type { IpcEvent, IpcMain, WebContents, WebFrame } from '../../contract.js';
+import { parseOuter } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { makeCopier } from './copying.page.js';
 import { type PageMessage, pageBridge, type ShellMessage } from './preload.page.js';
@@ -76,7 +77,7 @@ export class PageBridge {
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== this.#binding || !this.#context || executionContextId !== this.#context.id) return;
-      this.#receive(JSON.parse(payload) as PageMessage, this.#context.uniqueId);
+      this.#receive(parseOuter(payload) as PageMessage, this.#context.uniqueId);
     });
     session.post('Runtime.addBinding', { name: this.#binding });
     session.post('Page.addScriptToEvaluateOnNewDocument', { source: this.#script });

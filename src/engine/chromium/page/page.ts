@@ -32,6 +32,7 @@ import { PageDialog } from './dialog.js';
 import { Frames } from './frames.js';
 import { PageHistory } from './history.js';
 import { PageBridge } from './ipc.js';
+import { reachLocalFiles } from './local-addresses.js';
 import { Navigation } from './navigation.js';
 import { PageLink } from './page-link.js';
 import { Painting } from './painting.js';
@@ -232,6 +233,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (!this.partition.isCached) session.post('Network.setCacheDisabled', { cacheDisabled: true });
     if (this.#browser.window.isMinimized) paintUnseen(session, true);
     this.partition.protocol.install(session);
+    reachLocalFiles(session, this.targetId, this.isTrusted);
     this.#bridge?.install(session);
     return this.#frames.enter(session);
   }

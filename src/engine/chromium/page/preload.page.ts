@@ -65,8 +65,9 @@ export function pageBridge(
   // The path of a file is asked for while the event that brings it is held back, since `getPathForFile` can't wait.
   const replayed = new WeakSet<Event>();
   const hold = (event: Event, files: FileList | null | undefined, again: () => Event) => {
-    if (replayed.has(event) || !files?.length || !event.target) return;
-    const target = event.target;
+    // In a shadow tree only the path tells the true target.
+    const [target] = event.composedPath();
+    if (!files?.length || !target) return;
     event.stopImmediatePropagation();
     event.preventDefault();
     lastId += 1;
@@ -78,42 +79,57 @@ export function pageBridge(
     arrivals.set(lastId, { files: [...files], go });
     tell(['files', '', lastId, files.length]);
   };
+  /** What was a folder looks like a file in another transfer, but for these. */
+  const entries = new WeakMap<File, FileSystemEntry | null>();
+  const { webkitGetAsEntry, getAsFile } = DataTransferItem.prototype;
+  DataTransferItem.prototype.webkitGetAsEntry = function () {
+    const file = getAsFile.call(this);
+    return (file && entries.get(file)) ?? webkitGetAsEntry.call(this);
+  };
   const carry = (from: DataTransfer | null) => {
     const data = new DataTransfer();
     for (const type of from?.types ?? []) if (type !== 'Files') data.setData(type, from!.getData(type));
-    for (const file of from?.files ?? []) data.items.add(file);
+    for (const item of from?.items ?? []) {
+      const file = item.kind === 'file' ? getAsFile.call(item) : null;
+      if (!file) continue;
+      entries.set(file, webkitGetAsEntry.call(item));
+      data.items.add(file);
+    }
     return data;
   };
-  const isFileInput = (target: EventTarget | null): target is HTMLInputElement =>
+  const inherited = { bubbles: true, cancelable: true, composed: true };
+  const isFileInput = (target: EventTarget | undefined): target is HTMLInputElement =>
     target instanceof HTMLInputElement && target.type === 'file';
-  for (const name of ['input', 'change']) {
-    addEventListener(
-      name,
-      (event) => {
-        if (isFileInput(event.target)) hold(event, event.target.files, () => new Event(name, { bubbles: true }));
-      },
-      true,
-    );
-  }
+  const holdChoice = (event: Event) => {
+    const [input] = event.composedPath();
+    if (!isFileInput(input) || replayed.has(event)) return;
+    const { type, bubbles, composed } = event;
+    hold(event, input.files, () => new Event(type, { bubbles, composed }));
+    // Its change follows at once, and never leaves a shadow tree.
+    const root = input.getRootNode();
+    if (type === 'input' && root !== document) {
+      root.addEventListener('change', holdChoice, { capture: true, once: true });
+    }
+  };
+  addEventListener('input', holdChoice, true);
+  addEventListener('change', holdChoice, true);
   addEventListener(
     'drop',
     (event) => {
+      if (replayed.has(event)) return;
       const dataTransfer = carry(event.dataTransfer);
       const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event;
       const init = { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey, dataTransfer };
-      hold(event, dataTransfer.files, () => new DragEvent('drop', { ...init, bubbles: true, cancelable: true }));
+      hold(event, dataTransfer.files, () => new DragEvent('drop', { ...init, ...inherited }));
     },
     true,
   );
   addEventListener(
     'paste',
     (event) => {
+      if (replayed.has(event)) return;
       const clipboardData = carry(event.clipboardData);
-      hold(
-        event,
-        clipboardData.files,
-        () => new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
-      );
+      hold(event, clipboardData.files, () => new ClipboardEvent('paste', { clipboardData, ...inherited }));
     },
     true,
   );

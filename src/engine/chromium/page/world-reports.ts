@@ -52,5 +52,12 @@ async function askForMenu(
   const origin = page.surface.fills ? { x: 0, y: 0 } : page.surface.bounds;
   const x = Math.round((pointer.x - origin.x) / page.getZoomFactor());
   const y = Math.round((pointer.y - origin.y) / page.getZoomFactor());
-  if (!page.isDestroyed()) page.emit('context-menu', createEvent(), { ...facts, x, y });
+  if (!page.isDestroyed())
+    page.emit('context-menu', createEvent(), {
+      ...facts,
+      srcURL: toOuter(facts.srcURL),
+      linkURL: toOuter(facts.linkURL),
+      x,
+      y,
+    });
 }

@@ -21,8 +21,14 @@ export function isInnerFile(url: string): boolean {
 }
 
 /** Writes every address in a protocol message the usual way. */
-export function outerMessage(value: unknown): unknown {
-  return mapTexts(value, (text) => (text.includes(HOST) ? text.replaceAll(HOST, FILE) : text));
+export function outerMessage<Message>(value: Message): Message {
+  return mapTexts(value, (text) => (text.includes(HOST) ? text.replaceAll(HOST, FILE) : text)) as Message;
+}
+
+/** What a page has sent as JSON. Texts that merely mention an address stay as they are. */
+export function parseOuter(json: string): unknown {
+  if (!json.includes(HOST)) return JSON.parse(json);
+  return JSON.parse(json, (_key, value) => (typeof value === 'string' ? toOuter(value) : value));
 }
 
 export function innerMessage(value: unknown): unknown {

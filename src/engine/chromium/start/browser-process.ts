@@ -2,11 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-
 import { setTimeout as pause } from 'node:timers/promises';
-
 import { canBeRun, findProgram } from '../../../base/programs.js';
-
 import { OFF_SCREEN } from '../host/host-window.js';
 import { Connection } from '../protocol/connection.js';
 

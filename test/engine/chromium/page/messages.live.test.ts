@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test';
 import type { BrowserWindow, IpcEvent, WebContents } from '../../../../src/engine/contract.js';
 import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
+import { until } from '../../../harness/until.js';
 
 const PRELOAD = `
   const heard = [];
@@ -33,8 +34,15 @@ before(async () => {
   writeFileSync(join(folder, 'preload.js'), PRELOAD);
   site = await startSite({
     '/page': `<script>atStart = typeof api + ' ' + typeof engineBridge</script>
-      <iframe src="/frame"></iframe>
-      <input type="file" onchange="chosen = api.pathOf(this.files[0])">`,
+      <iframe src="/frame"></iframe>`,
+    '/files': `<input type="file"><p></p><script>
+      seen = [];
+      const chosen = ({ type, target }) => seen.push(type + ' ' + api.pathOf(target.files[0]));
+      const inner = document.createElement('input');
+      inner.type = 'file';
+      document.querySelector('p').attachShadow({ mode: 'open' }).append(inner);
+      for (const input of [document.querySelector('input'), inner]) input.oninput = input.onchange = chosen;
+    </script>`,
     '/frame': '<script>parent.inFrame = typeof api</script>',
   });
   engine = await startEngine();
@@ -120,18 +128,19 @@ test('the bridge is there before page scripts on every load, in the main frame a
   assert.equal(await page.executeJavaScript('api.heard().join()'), 'heard');
 });
 
-test('the path of a chosen file is known as soon as the page hears of it', async () => {
+test('the path of a chosen file is known as soon as the page hears of it, also in a shadow tree', async () => {
   const file = join(folder, 'some file.txt');
   writeFileSync(file, 'text');
+  await load(page, site.url('/files'));
   page.debugger.attach('1.3');
-  const { root } = (await page.debugger.sendCommand('DOM.getDocument')) as { root: { nodeId: number } };
-  const found = { nodeId: root.nodeId, selector: 'input' };
-  const { nodeId } = (await page.debugger.sendCommand('DOM.querySelector', found)) as { nodeId: number };
-  await page.debugger.sendCommand('DOM.setFileInputFiles', { nodeId, files: [file] });
-  const chosen = `new Promise((resolve) => {
-    const look = () => (window.chosen === undefined ? setTimeout(look, 5) : resolve(chosen));
-    look();
-  })`;
-  assert.equal(await page.executeJavaScript(chosen), file);
+  for (const input of ['document.querySelector("input")', 'document.querySelector("p").shadowRoot.firstChild']) {
+    const { result } = (await page.debugger.sendCommand('Runtime.evaluate', { expression: input })) as {
+      result: { objectId: string };
+    };
+    await page.debugger.sendCommand('DOM.setFileInputFiles', { objectId: result.objectId, files: [file] });
+    await until('both events came', () => page.executeJavaScript('seen.length === 2'));
+    const expected = ['input', 'change'].map((type) => `${type} ${file}`);
+    assert.deepEqual(await page.executeJavaScript('seen.splice(0)'), expected);
+  }
   assert.equal(await page.executeJavaScript(`api.pathOf(new File([], 'made')) + api.pathOf(null)`), '');
 });
