@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url';
 import { errorText } from '../../../base/text.js';
 import type { DesktopShell } from '../../contract.js';
 import type { RecordCall } from '../start/records.js';
-import { runProgram } from './programs.js';
+import { runProgram } from './run-program.js';
 
 /** Opens addresses and files with the programs that the user chose for them. */
 export function createDesktopShell(): DesktopShell {

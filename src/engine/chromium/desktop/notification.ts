@@ -1,7 +1,7 @@
 import { findProgram } from '../../../base/programs.js';
 import type { NotificationConstructor, NotificationOptions } from '../../contract.js';
 import type { RecordCall } from '../start/records.js';
-import { runProgram } from './programs.js';
+import { runProgram } from './run-program.js';
 
 /** Shows notifications with the desktop's own program. */
 export function createNotifications(): NotificationConstructor {

@@ -2,19 +2,19 @@ import type { GlassReport, glasses as makeGlasses } from './glass.page.js';
 
 /** What the shell asks of the page that holds all views. Numbers name views and popups. */
 export type HostOrder =
-  | { order: 'create'; view: number; partition: string; style: FrameStyle; start: string }
+  | { order: 'create'; view: number; partition: string; style: ViewStyle; start: string }
   /** Gives the page of a held popup a frame of its own. */
-  | { order: 'adopt'; view: number; partition: string; style: FrameStyle; popup: number }
+  | { order: 'adopt'; view: number; partition: string; style: ViewStyle; popup: number }
   | { order: 'refuse'; popup: number }
-  | { order: 'style'; view: number; style: FrameStyle }
+  | { order: 'style'; view: number; style: ViewStyle }
   | { order: 'remove'; view: number }
-  | { order: 'call'; view: number; method: FrameMethod; args: unknown[] }
+  | { order: 'call'; view: number; method: ViewMethod; args: unknown[] }
   | { order: 'title'; title: string }
   /** What is seen until the window's own page has painted. */
   | { order: 'background'; color: string };
 
-export type FrameMethod = 'reload' | 'stop' | 'setZoom' | 'setAudioMuted' | 'setUserAgentOverride';
-export type FrameStyle = Partial<
+export type ViewMethod = 'reload' | 'stop' | 'setZoom' | 'setAudioMuted' | 'setUserAgentOverride';
+export type ViewStyle = Partial<
   Record<'left' | 'top' | 'width' | 'height' | 'zIndex' | 'display' | 'clipPath' | 'opacity' | 'pointerEvents', string>
 >;
 
@@ -111,7 +111,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
     });
   };
 
-  const make = (view: number, partition: string, style: FrameStyle) => {
+  const make = (view: number, partition: string, style: ViewStyle) => {
     const frame = document.createElement('controlledframe') as ControlledFrame;
     frame.partition = partition;
     Object.assign(frame.style, style);

@@ -5,7 +5,7 @@ import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluate } from '../protocol/page-script.js';
 import { fileChooser } from './file-chooser.page.js';
 import { glasses } from './glass.page.js';
-import { type FrameStyle, type HostOrder, type HostReport, hostPage } from './host.page.js';
+import { type HostOrder, type HostReport, hostPage, type ViewStyle } from './host.page.js';
 import { type Overlay, overlay } from './overlay.page.js';
 import { OVERLAY_STYLE } from './overlay-style.js';
 
@@ -23,7 +23,7 @@ const DRAWINGS = 'quorDrawings';
 type HostMembers = ReturnType<typeof hostPage>;
 type Drawings = Pick<Overlay, 'box' | 'menu' | 'closeMenu'> & ReturnType<typeof fileChooser>;
 
-export interface FrameOwner {
+export interface ViewOwner {
   report(report: HostReport): void;
 }
 
@@ -36,7 +36,7 @@ export class Host {
   #orders: HostOrder[] = [];
   #seenThrough = 0;
   #drawings: Promise<unknown> | null = null;
-  readonly #owners = new Map<number, FrameOwner>();
+  readonly #owners = new Map<number, ViewOwner>();
 
   private constructor(session: ProtocolSession, targetId: string) {
     this.session = session;
@@ -89,23 +89,23 @@ export class Host {
     if (this.#orders.length === 1) queueMicrotask(() => this.#flush());
   }
 
-  /** A frame whose target is to come, under the address of its start. */
-  createFrame(view: number, partition: string, style: FrameStyle, start: string, owner: FrameOwner): void {
+  /** Its target is to come, under the address of its start. */
+  createView(view: number, partition: string, style: ViewStyle, start: string, owner: ViewOwner): void {
     this.#owners.set(view, owner);
     this.order({ order: 'create', view, partition, style, start });
   }
 
-  /** Hands a frame over to a page of its own. */
-  ownFrame(view: number, owner: FrameOwner): void {
+  /** Hands a view over to a page of its own. */
+  ownView(view: number, owner: ViewOwner): void {
     this.#owners.set(view, owner);
   }
 
-  adoptPopup(view: number, partition: string, style: FrameStyle, popup: number, owner: FrameOwner): void {
+  adoptPopup(view: number, partition: string, style: ViewStyle, popup: number, owner: ViewOwner): void {
     this.#owners.set(view, owner);
     this.order({ order: 'adopt', view, partition, style, popup });
   }
 
-  removeFrame(view: number): void {
+  removeView(view: number): void {
     this.#owners.delete(view);
     this.order({ order: 'remove', view });
   }

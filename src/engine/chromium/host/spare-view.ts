@@ -23,7 +23,7 @@ export class SpareView {
     const view = this.#browser.nextId();
     const spare = { partition: partition.name, view };
     this.#spare = spare;
-    this.#browser.host.createFrame(view, partition.name, UNSEEN_VIEW, startAddress(view, null), {
+    this.#browser.host.createView(view, partition.name, UNSEEN_VIEW, startAddress(view, null), {
       report: ({ report }) => {
         if (report === 'exit' && this.#spare === spare) this.drop();
       },
@@ -57,7 +57,7 @@ export class SpareView {
   }
 
   drop(): void {
-    if (this.#spare) this.#browser.host.removeFrame(this.#spare.view);
+    if (this.#spare) this.#browser.host.removeView(this.#spare.view);
     this.#spare = null;
   }
 

@@ -1,8 +1,8 @@
 import type { Rectangle } from '../../contract.js';
-import type { FrameStyle } from './host.page.js';
+import type { ViewStyle } from './host.page.js';
 
 /** The style of a frame that has no page yet: below all others, and as large as the window. */
-export const UNSEEN_VIEW: FrameStyle = {
+export const UNSEEN_VIEW: ViewStyle = {
   left: '0',
   top: '0',
   width: '100%',
@@ -37,7 +37,7 @@ export class Surface {
     return !this.fills && (this.bounds.width === 0 || this.bounds.height === 0);
   }
 
-  get style(): FrameStyle {
+  get style(): ViewStyle {
     const { x, y, width, height } = this.bounds;
     // A page without a size is laid out for the whole window, but not seen.
     const place =

@@ -181,13 +181,13 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       return;
     }
     browser.onViewTarget(this.id, (targetId) => this.#link.attach(targetId));
-    if (spare !== null) browser.host.ownFrame(this.id, owner);
+    if (spare !== null) browser.host.ownView(this.id, owner);
     else {
       // By then the shell has usually said where the page is to go.
       queueMicrotask(() => {
         if (this.#destroyed) return;
         const start = startAddress(this.id, hasNeighbours ? null : this.navigation.destination);
-        browser.host.createFrame(this.id, this.partition.name, this.surface.style, start, owner);
+        browser.host.createView(this.id, this.partition.name, this.surface.style, start, owner);
       });
     }
   }
@@ -260,9 +260,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   /** The process in which new views wait had crashed before this one began. */
   #beginAgain(): void {
     const { host } = this.#browser;
-    host.removeFrame(this.id);
+    host.removeView(this.id);
     const owner = { report: (report: HostReport) => this.#hear(report) };
-    host.createFrame(this.id, this.partition.name, this.surface.style, startAddress(this.id, null), owner);
+    host.createView(this.id, this.partition.name, this.surface.style, startAddress(this.id, null), owner);
   }
 
   #revive(): void {
@@ -284,7 +284,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   destroy(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
-    this.#browser.host.removeFrame(this.id);
+    this.#browser.host.removeView(this.id);
     this.#browser.pages.delete(this.targetId);
     this.#browser.requests.removePage(this);
     this.#link.end();
