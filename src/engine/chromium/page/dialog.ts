@@ -1,23 +1,35 @@
 import type { Protocol } from 'devtools-protocol';
+import type { DrawnBox } from '../host/overlay.page.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 
+const SILENCE = 'Silence this page';
+
+type Opened = Protocol.Page.JavascriptDialogOpeningEvent;
+
+export interface PageDialogOptions {
+  run(command: (session: ProtocolSession) => void): void;
+  /** The shell's debugger answers. */
+  isLeftToClient(): boolean;
+  /** Null when nobody sees the page. */
+  ask(question: DrawnBox): Promise<{ response: number; entry: string }> | null;
+}
+
 /**
- * The dialog that a page shows. It stops the page, so one that the shell's debugger does not answer is answered here.
- * Chromium as a whole crashes at an answer to one whose document has gone.
+ * The dialog that a page shows. It stops the page, so one that the shell's debugger does not answer is for the person
+ * who sees the page, and is else answered here. Chromium as a whole crashes at an answer to one whose document has gone.
  */
 export class PageDialog {
-  readonly #run: (command: (session: ProtocolSession) => void) => void;
-  readonly #isLeftToClient: () => boolean;
-  #type: Protocol.Page.DialogType | null = null;
-  #frameId: string | undefined;
+  readonly #options: PageDialogOptions;
+  #open: Opened | null = null;
+  /** The site that asked last, how often in a row, and whether the person has had enough of it. */
+  #asker = { host: '', times: 0, isSilenced: false };
 
-  constructor(run: (command: (session: ProtocolSession) => void) => void, isLeftToClient: () => boolean) {
-    this.#run = run;
-    this.#isLeftToClient = isLeftToClient;
+  constructor(options: PageDialogOptions) {
+    this.#options = options;
   }
 
   get isOpen(): boolean {
-    return this.#type !== null;
+    return this.#open !== null;
   }
 
   listen(session: ProtocolSession): void {
@@ -25,28 +37,63 @@ export class PageDialog {
       if (!frame.parentId) this.forget();
     });
     session.on('Page.frameDetached', ({ frameId }) => {
-      if (frameId === this.#frameId) this.forget();
+      if (frameId === this.#open?.frameId) this.forget();
     });
     session.on('Page.javascriptDialogOpening', (event) => {
       this.opened(event);
-      if (!this.#isLeftToClient()) this.answer();
+      if (!this.#options.isLeftToClient()) this.#ask(event);
     });
     session.on('Page.javascriptDialogClosed', () => this.forget());
   }
 
   /** The shell's debugger may hear of the dialog first, and answers it at once. */
-  opened({ type, frameId }: Protocol.Page.JavascriptDialogOpeningEvent): void {
-    this.#frameId = frameId;
-    this.#type = type;
+  opened(event: Opened): void {
+    this.#open = event;
   }
 
-  answer(): void {
-    if (!this.#type) return;
-    const accept = this.#type === 'alert';
-    this.#run((session) => session.post('Page.handleJavaScriptDialog', { accept }));
+  answer(accept = this.#open?.type === 'alert', promptText?: string): void {
+    if (!this.#open) return;
+    const answer = promptText === undefined ? { accept } : { accept, promptText };
+    this.#options.run((session) => session.post('Page.handleJavaScriptDialog', answer));
   }
 
   forget(): void {
-    this.#type = null;
+    this.#open = null;
+  }
+
+  #ask(event: Opened): void {
+    const { type, message, defaultPrompt = '', url } = event;
+    const host = URL.canParse(url) ? new URL(url).host : '';
+    if (host !== this.#asker.host) this.#asker = { host, times: 0, isSilenced: false };
+    const asker = this.#asker;
+    asker.times += 1;
+    const buttons = type === 'alert' ? ['OK'] : ['Cancel', 'OK'];
+    // Without a way out a page could keep the whole window from the person.
+    if (asker.times > 1) buttons.unshift(SILENCE);
+    const asked =
+      // Chromium leaves such a page in any case.
+      type === 'beforeunload' || asker.isSilenced
+        ? null
+        : this.#options.ask({
+            type: 'none',
+            message: `${host || 'This page'} says`,
+            detail: message,
+            buttons,
+            defaultId: buttons.length - 1,
+            cancelId: buttons.indexOf(type === 'alert' ? 'OK' : 'Cancel'),
+            entry: type === 'prompt' ? defaultPrompt : null,
+          });
+    if (!asked) {
+      this.answer();
+      return;
+    }
+    asked.then(
+      ({ response, entry }) => {
+        asker.isSilenced = buttons[response] === SILENCE;
+        // The page may have gone on without the person.
+        if (this.#open === event) this.answer(buttons[response] === 'OK', type === 'prompt' ? entry : undefined);
+      },
+      () => this.answer(),
+    );
   }
 }

@@ -112,10 +112,14 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       prepare: (session) => this.#prepare(session),
       lost: () => this.destroy(),
     });
-    this.dialog = new PageDialog(
-      (command) => this.run(command),
-      () => this.debugger.isAttached() && !preferences.disableDialogs,
-    );
+    this.dialog = new PageDialog({
+      run: (command) => this.run(command),
+      isLeftToClient: () => this.debugger.isAttached() && !preferences.disableDialogs,
+      ask: (question) => {
+        const isSeen = this.surface.shown && !browser.options.headless && !preferences.disableDialogs;
+        return isSeen ? browser.host.draw('box', question) : null;
+      },
+    });
     this.painting = new Painting(this, browser);
     const history = new PageHistory((entryId) => {
       this.dialog.answer();
