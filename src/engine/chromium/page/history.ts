@@ -44,9 +44,9 @@ export class PageHistory implements NavigationHistory {
 
   /** With the empty document in its history a page could go back to it, and could not close itself. */
   dropStart(run: (command: (session: ProtocolSession) => void) => void): void {
-    const { entries } = this.#known;
-    if (entries.length !== 2 || !isStart(entries[0]!.url)) return;
-    this.#known = withoutStart(this.#known);
+    const known = withoutStart(this.#known);
+    if (known.entries.length !== 1 || known.entries.length === this.#known.entries.length) return;
+    this.#known = known;
     run((session) => session.post('Page.resetNavigationHistory'));
   }
 
@@ -61,10 +61,10 @@ export class PageHistory implements NavigationHistory {
   }
 }
 
-/** Leaves out the empty document that every view begins with. */
+/** Leaves out the empty document that every view begins with, or the two of one that was kept ready. */
 export function withoutStart(
   history: Protocol.Page.GetNavigationHistoryResponse,
 ): Protocol.Page.GetNavigationHistoryResponse {
-  const skipped = history.entries[0] && isStart(history.entries[0].url) ? 1 : 0;
-  return { currentIndex: history.currentIndex - skipped, entries: history.entries.slice(skipped) };
+  const entries = history.entries.filter(({ url }) => !isStart(url));
+  return { currentIndex: history.currentIndex - (history.entries.length - entries.length), entries };
 }
