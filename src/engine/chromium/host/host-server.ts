@@ -22,7 +22,7 @@ const MANIFEST = JSON.stringify({
 
 /** The page that holds every native view as a frame. Its script is put in over the protocol. */
 const HOST_PAGE = `<!doctype html><meta charset="utf-8"><title>Quor</title><link rel="manifest" href="/.well-known/manifest.webmanifest">
-<style>html,body{margin:0;height:100%;overflow:hidden;background:#fff}controlledframe{position:absolute;border:0;margin:0}</style><body></body>`;
+<style>html,body{margin:0;height:100%;overflow:hidden;background:#fff}controlledframe{position:fixed;border:0;margin:0}</style><body></body>`;
 
 const HEADERS = {
   'Cross-Origin-Opener-Policy': 'same-origin',

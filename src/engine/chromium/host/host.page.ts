@@ -125,6 +125,8 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
   const edges = [0, 1].map(() => document.createElement('div'));
   for (const edge of edges) {
     edge.tabIndex = 0;
+    // Chromium scrolls whatever gets the focus into the window, and every view with it.
+    edge.style.position = 'fixed';
     edge.addEventListener('focus', () => {
       edge.blur();
       leave();
