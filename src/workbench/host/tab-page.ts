@@ -220,7 +220,8 @@ export class TabPage {
     this.documentRevision += 1;
     const { documentRevision } = this;
     if (browserPresentation.markCommitted({ ...address, navigationEpoch, documentRevision, url })) this.favicon.bind();
-    this.#storeMeta({ url, favicon: '' });
+    // Also the title: a page without one must not go under that of the page before.
+    this.#storeMeta({ url, title: '', favicon: '' });
     if (Number.isInteger(status) && status >= 500 && status <= 599) {
       const detail = statusText.trim();
       const description = `HTTP ERROR ${status}${detail ? `: ${detail}` : ''}`;
