@@ -3,7 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createChromiumEngine } from '../../src/engine/chromium/engine.js';
 import { startEarlyEngine } from '../../src/engine/chromium/start/early-engine.js';
-import type { BrowserWindow, Engine, EngineTest, WebContents, WebContentsView } from '../../src/engine/contract.js';
+import type {
+  BrowserWindow,
+  Engine,
+  EngineTest,
+  LoadOptions,
+  WebContents,
+  WebContentsView,
+} from '../../src/engine/contract.js';
 
 export interface TestEngine extends Engine {
   readonly test: EngineTest;
@@ -103,8 +110,8 @@ export async function colorsAt(
 }
 
 /** Loads a page and waits until it has stopped loading, which comes after the load event. */
-export async function load(page: WebContents, url: string): Promise<void> {
+export async function load(page: WebContents, url: string, options?: LoadOptions): Promise<void> {
   const stopped = next(page, 'did-stop-loading');
-  await page.loadURL(url);
+  await page.loadURL(url, options);
   await stopped;
 }

@@ -37,7 +37,6 @@ export function translateCommand(
   if (method === 'Page.handleJavaScriptDialog' && !page.dialog.isOpen) {
     return Promise.reject(new ProtocolError('No dialog is showing'));
   }
-  if (method === 'Page.navigate' || method === 'Page.navigateToHistoryEntry') page.dialog.answer();
   if (method === 'Page.reload') return reload(page, params, session);
   if (method === 'Page.close') {
     page.destroy();
@@ -45,7 +44,8 @@ export function translateCommand(
   }
   if (method === 'Page.navigate' && isRoot) return navigate(page, params as never, session);
   if (method === 'Page.navigateToHistoryEntry') {
-    return session.sendAny(method, params).then(async (result) => {
+    return page.loads.whenFree().then(async () => {
+      const result = await session.sendAny(method, params);
       await navigation.whenStarted();
       return result;
     });
@@ -71,7 +71,8 @@ async function navigate(
   session: ProtocolSession,
 ): Promise<Protocol.Page.NavigateResponse> {
   const url = toOuter(params.url);
-  if (url !== params.url) page.expectLoad(url);
+  if (url !== params.url) page.loads.expect(url);
+  await page.loads.whenFree();
   const result = await session.send('Page.navigate', params);
   return result.errorText
     ? { ...result, errorText: `net::${page.navigation.errorName(result.errorText, url)}` }

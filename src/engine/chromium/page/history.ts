@@ -3,24 +3,35 @@ import type { NavigationHistory } from '../../contract.js';
 import { isStart } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 
+export type HistoryEntry = Protocol.Page.NavigationEntry;
+
 /** Each takes a fraction of a millisecond; an address that never shows up is one that the history writes otherwise. */
 const TRIES = 100;
 
 /** Where a page has been, as far as its events have told. */
 export class PageHistory implements NavigationHistory {
   #known: Protocol.Page.GetNavigationHistoryResponse = { currentIndex: -1, entries: [] };
-  readonly #goTo: (entryId: number) => void;
+  /** It also holds empty documents of the engine's own. */
+  #hasStart = false;
+  /** Where steps that are under way lead; further ones go on from there. */
+  #aim: number | null = null;
+  readonly #goTo: (entry: HistoryEntry) => void;
 
-  constructor(goTo: (entryId: number) => void) {
+  constructor(goTo: (entry: HistoryEntry) => void) {
     this.#goTo = goTo;
   }
 
+  get current(): HistoryEntry | undefined {
+    const { entries, currentIndex } = this.#known;
+    return entries[currentIndex];
+  }
+
   canGoBack(): boolean {
-    return this.#entryAt(-1) !== undefined;
+    return this.#at(-1) !== undefined;
   }
 
   canGoForward(): boolean {
-    return this.#entryAt(1) !== undefined;
+    return this.#at(1) !== undefined;
   }
 
   goBack(): void {
@@ -37,27 +48,33 @@ export class PageHistory implements NavigationHistory {
       // While the page moves to another process it answers that there is no active one.
       const found = await session.send('Page.getNavigationHistory').catch(() => null);
       if (!found) continue;
-      this.#known = found;
-      if (found.entries[found.currentIndex]?.url === url) return;
+      this.#known = withoutStart(found);
+      this.#hasStart = found.entries.length > this.#known.entries.length;
+      if (this.current?.url === url) return;
     }
+  }
+
+  /** The page goes nowhere any more. */
+  settled(): void {
+    this.#aim = null;
   }
 
   /** With the empty document in its history a page could go back to it, and could not close itself. */
   dropStart(run: (command: (session: ProtocolSession) => void) => void): void {
-    const known = withoutStart(this.#known);
-    if (known.entries.length !== 1 || known.entries.length === this.#known.entries.length) return;
-    this.#known = known;
+    if (!this.#hasStart || this.#known.entries.length > 1) return;
+    this.#hasStart = false;
     run((session) => session.post('Page.resetNavigationHistory'));
   }
 
   #go(offset: number): void {
-    const entry = this.#entryAt(offset);
-    if (entry) this.#goTo(entry.id);
+    const entry = this.#at(offset);
+    if (!entry) return;
+    this.#aim = (this.#aim ?? this.#known.currentIndex) + offset;
+    this.#goTo(entry);
   }
 
-  #entryAt(offset: number): Protocol.Page.NavigationEntry | undefined {
-    const { entries, currentIndex } = withoutStart(this.#known);
-    return entries[currentIndex + offset];
+  #at(offset: number): HistoryEntry | undefined {
+    return this.#known.entries[(this.#aim ?? this.#known.currentIndex) + offset];
   }
 }
 

@@ -25,8 +25,6 @@ export interface NavigationPage {
   readonly history: PageHistory;
   /** The page's own session; commands queue until it exists. */
   run(command: (session: ProtocolSession) => void): void;
-  /** Keeps what is handed to the page's next document request. */
-  prepareRequest(url: string, options: LoadOptions): void;
 }
 
 /** `error` is a name such as "ERR_ABORTED", with or without "net::". */
@@ -50,6 +48,10 @@ export class Navigation {
   readonly #loadingFrames = new Set<string>();
   /** A navigation of the main frame to a new document is under way. */
   #mainLoading = false;
+  /** Such a navigation has not reached its document yet. */
+  #isUnderWay = false;
+  /** The page is at the empty document that it begins with, or goes to another one of that kind. */
+  #isAtStart = true;
   /** A command has been given that starts a navigation, which Chromium has not reported yet. */
   #expected = false;
   #load: Load | null = null;
@@ -85,15 +87,23 @@ export class Navigation {
       });
     on('Page.frameRequestedNavigation', (event) => this.#requested(event));
     on('Page.frameStartedNavigating', (event) => this.#started(event));
-    on('Page.frameStartedLoading', ({ frameId }) => this.#order.add(() => this.#frameLoading(frameId)));
-    on('Page.frameStoppedLoading', ({ frameId }) => this.#order.add(() => this.#frameStopped(frameId)));
+    on('Page.frameStartedLoading', ({ frameId }) => {
+      if (!this.#isAtStart || frameId !== mainFrame) this.#order.add(() => this.#frameLoading(frameId));
+    });
+    on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (!this.#isAtStart || frameId !== mainFrame) this.#order.add(() => this.#frameStopped(frameId));
+    });
     on('Page.frameDetached', ({ frameId }) => this.#order.add(() => this.#frameStopped(frameId)));
     on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#committed(frame);
     });
     on('Page.navigatedWithinDocument', ({ frameId, url }) => this.#movedWithin(frameId, toOuter(url)));
-    on('Page.domContentEventFired', () => this.#order.add(() => this.#domReady()));
-    on('Page.loadEventFired', () => this.#order.add(() => this.#loaded()));
+    on('Page.domContentEventFired', () => {
+      if (!this.#isAtStart) this.#order.add(() => this.#domReady());
+    });
+    on('Page.loadEventFired', () => {
+      if (!this.#isAtStart) this.#order.add(() => this.#loaded());
+    });
     on('Network.requestWillBeSent', (event) => this.#redirected(event));
     on('Network.responseReceived', ({ requestId, loaderId, response }) => {
       if (requestId === loaderId) {
@@ -108,6 +118,7 @@ export class Navigation {
   /** A popup's first document has begun before its session hears anything, so its frame tells of it instead. */
   beginAsPopup(url: string): void {
     this.#byFrame = true;
+    this.#isAtStart = false;
     this.#early = [];
     if (url === '' || url === 'about:blank') this.url = 'about:blank';
   }
@@ -195,7 +206,6 @@ export class Navigation {
       const load: Load = { url, loader: null, resolve, reject };
       this.#load = load;
       this.#expected = true;
-      this.#page.prepareRequest(url, options);
       const referrer = typeof options.httpReferrer === 'string' ? options.httpReferrer : options.httpReferrer?.url;
       this.#page.run((session) => {
         session.send('Page.navigate', { url: toInner(url), ...(referrer ? { referrer } : {}) }).then(
@@ -223,6 +233,11 @@ export class Navigation {
   /** Resolves once a navigation has started, so that `isLoading` shows it. */
   whenStarted(): Promise<void> {
     return new Promise((resolve) => this.#startWaiters.add(resolve));
+  }
+
+  /** The page is about to go to another document, or has been told to. */
+  get isLeaving(): boolean {
+    return this.#expected || this.#isUnderWay;
   }
 
   /** Resolves when the main frame is not loading. */
@@ -254,6 +269,7 @@ export class Navigation {
     this.#answers.clear();
     this.#expected = false;
     this.#mainLoading = false;
+    this.#isUnderWay = false;
     this.#abandonLoad('ERR_FAILED');
     const wasLoading = this.#loadingFrames.size > 0;
     this.#loadingFrames.clear();
@@ -278,7 +294,9 @@ export class Navigation {
     if (!this.#loadingFrames.delete(frame)) return;
     if (frame === this.#mainFrame) {
       this.#mainLoading = false;
+      this.#isUnderWay = false;
       this.#expected = false;
+      this.#page.history.settled();
       if (this.#incomplete) this.#brokenOff();
       // What stopped may be the document before.
       if (this.#load && !this.#load.loader) this.#expected = true;
@@ -298,7 +316,10 @@ export class Navigation {
   }
 
   #navigationStarted(url: string, isSameDocument: boolean, isMainFrame: boolean): void {
-    if (isMainFrame && !isSameDocument) this.#mainLoading = true;
+    if (isMainFrame && !isSameDocument) {
+      this.#mainLoading = true;
+      this.#isUnderWay = true;
+    }
     if (isMainFrame) this.#expected = false;
     const event = createEvent({ url, isSameDocument, isMainFrame });
     this.#page.events.emit('did-start-navigation', event, url, isSameDocument, isMainFrame, PROCESS, ROUTING);
@@ -308,6 +329,7 @@ export class Navigation {
   #documentCommitted(url: string, status: number, text: string): void {
     this.url = url;
     this.title = '';
+    this.#isUnderWay = false;
     this.#failed = false;
     this.#incomplete = true;
     this.#page.events.emit('did-navigate', createEvent(), url, status, text);
@@ -373,7 +395,8 @@ export class Navigation {
 
   #started({ frameId, url, loaderId, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
     const isMainFrame = frameId === this.#mainFrame;
-    if (isMainFrame && isStart(url)) return;
+    if (isMainFrame) this.#isAtStart = isStart(url);
+    if (isMainFrame && this.#isAtStart) return;
     const refused = isMainFrame && this.#refused === url;
     const isSameDocument = /sameDocument/i.test(navigationType);
     if (refused || isSameDocument) return;
@@ -434,6 +457,7 @@ export class Navigation {
   #failedWith(url: string, error: string): void {
     this.url = url;
     this.title = '';
+    this.#isUnderWay = false;
     this.#failed = true;
     this.#incomplete = false;
     const description = this.errorName(error, url);

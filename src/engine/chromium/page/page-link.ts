@@ -18,6 +18,7 @@ export class PageLink {
   #queue: { command: (session: ProtocolSession) => void; drop?: (error: Error) => void }[] = [];
   #whenTarget: ((targetId: string) => void)[] = [];
   #isEnded = false;
+  #isHeld = false;
 
   constructor(parts: PageLinkParts) {
     this.#parts = parts;
@@ -25,15 +26,27 @@ export class PageLink {
 
   /** Runs a command once there is a session, in the order given. */
   run(command: (session: ProtocolSession) => void): void {
-    if (this.#session) command(this.#session);
+    if (this.#session && !this.#isHeld) command(this.#session);
     else if (!this.#isEnded) this.#queue.push({ command });
   }
 
   ask<T>(command: (session: ProtocolSession) => Promise<T>): Promise<T> {
     if (this.#isEnded) return Promise.reject(new Error('The page is destroyed'));
-    if (this.#session) return command(this.#session);
+    if (this.#session && !this.#isHeld) return command(this.#session);
     return new Promise((resolve, reject) => {
       this.#queue.push({ command: (session) => void command(session).then(resolve, reject), drop: reject });
+    });
+  }
+
+  /** Runs a command that those behind it wait for. */
+  hold(command: (session: ProtocolSession) => Promise<unknown>): void {
+    this.run((session) => {
+      this.#isHeld = true;
+      const go = () => {
+        this.#isHeld = false;
+        this.#flush(session);
+      };
+      command(session).then(go, go);
     });
   }
 
@@ -54,7 +67,7 @@ export class PageLink {
       const go = () => {
         if (this.#isEnded || this.#session) return;
         this.#session = session;
-        for (const { command } of this.#queue.splice(0)) command(session);
+        this.#flush(session);
       };
       // A load that overtook the engine's scripts would miss them, and go untold. The session of a popup answers only
       // once its first document is there.
@@ -66,6 +79,10 @@ export class PageLink {
   /** After a crash commands have failed at once; a page that loads anew takes them again. */
   revive(): void {
     this.#session?.revive();
+  }
+
+  #flush(session: ProtocolSession): void {
+    while (!this.#isHeld && this.#queue.length) this.#queue.shift()!.command(session);
   }
 
   /** Whatever waits fails now. */

@@ -31,7 +31,9 @@ import { PageDebugger } from './debugger.js';
 import { PageDialog } from './dialog.js';
 import { Frames } from './frames.js';
 import { PageHistory } from './history.js';
+import { endHungScript } from './hung-script.js';
 import { PageBridge } from './ipc.js';
+import { Loads } from './loads.js';
 import { reachLocalFiles } from './local-addresses.js';
 import { Navigation } from './navigation.js';
 import { PageLink } from './page-link.js';
@@ -67,6 +69,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly inputFocus: PageFocus;
   readonly dialog: PageDialog;
   readonly painting: Painting;
+  readonly loads: Loads;
+  /** Pages that opened each other share a process. */
+  readonly family: Set<Page>;
   openHandler: WindowOpenHandler | null = null;
   /** Targets that the shell's debugger has heard of. */
   readonly toldTargets = new Set<string>();
@@ -76,7 +81,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly #link: PageLink;
   #destroyed = false;
   #crashed = false;
-  #load: { url: string; options: LoadOptions } | null = null;
+  #restarted: (() => void) | null = null;
   #session: ProtocolSession | null = null;
   #zoom = 1;
   #userAgent: string;
@@ -85,9 +90,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   constructor(
     browser: Browser,
     preferences: WebPreferences,
-    popup?: { number: number; targetId: string; url: string },
+    popup?: { opener: Page; number: number; targetId: string; url: string },
   ) {
     super();
+    this.family = (popup?.opener.family ?? new Set<Page>()).add(this);
     this.#browser = browser;
     this.partition =
       (preferences.session as Partition | undefined) ?? browser.options.partition(preferences.partition ?? '');
@@ -113,7 +119,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       lost: () => this.destroy(),
     });
     this.dialog = new PageDialog({
-      run: (command) => this.run(command),
+      // Commands that wait may be waiting for the answer.
+      run: (command) => this.#session && command(this.#session),
       isLeftToClient: () => this.debugger.isAttached() && !preferences.disableDialogs,
       ask: (question) => {
         const isSeen = this.surface.shown && !browser.options.headless && !preferences.disableDialogs;
@@ -121,20 +128,14 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       },
     });
     this.painting = new Painting(this, browser);
-    const history = new PageHistory((entryId) => {
-      this.dialog.answer();
-      this.navigation.expect();
-      this.run((session) => session.post('Page.navigateToHistoryEntry', { entryId }));
-    });
+    const history = new PageHistory((entry) => this.loads.goTo(entry));
+    this.loads = new Loads(this, browser, history);
     this.navigationHistory = history;
     this.navigation = new Navigation({
       hides: (frameId) => this.entrance.has(frameId),
       events: this,
       history,
       run: (command) => this.run(command),
-      prepareRequest: (url, options) => {
-        this.#load = { url, options };
-      },
     });
     this.#bridge = preferences.preload
       ? new PageBridge(
@@ -216,6 +217,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     return this.#link.ask(command);
   }
 
+  /** Runs a command that those behind it wait for. */
+  hold(command: (session: ProtocolSession) => Promise<unknown>): void {
+    this.#link.hold(command);
+  }
+
   whenTarget(use: (targetId: string) => void): void {
     this.#link.whenTarget(use);
   }
@@ -269,14 +275,32 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     host.createView(this.id, this.partition.name, this.surface.style, startAddress(this.id, null), owner);
   }
 
-  #revive(): void {
+  revive(): void {
     this.#crashed = false;
     this.#link.revive();
     this.debugger.revive();
   }
 
+  /** A page of the family may have gone that held their common process. */
+  free(): void {
+    if ([...this.family].some(({ dialog }) => dialog.isOpen)) return;
+    this.run((session) => void endHungScript(session));
+  }
+
+  /** Ends the page's process, which holds it in its document, and takes commands for a new one. */
+  async restart(session: ProtocolSession): Promise<void> {
+    const gone = new Promise<void>((resolve) => {
+      this.#restarted = resolve;
+    });
+    // The answer is the crash.
+    await Promise.all([gone, session.send('Page.crash').catch(() => {})]);
+    this.#restarted = null;
+    this.revive();
+  }
+
   processGone(status: string, exitCode: number): void {
-    if (this.#isGone) return;
+    this.#restarted?.();
+    if (this.#isGone || this.#restarted) return;
     this.#crashed = true;
     this.dialog.forget();
     this.navigation.crashed();
@@ -297,6 +321,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#browser.spare.pageClosed(this.partition);
     if (this.#browser.focused === this) this.#browser.focusMoved(null);
     this.emit('destroyed', createEvent());
+    this.family.delete(this);
+    for (const relative of this.family) relative.free();
   }
 
   close(): void {
@@ -330,20 +356,15 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   loadURL(url: string, options: LoadOptions = {}): Promise<void> {
     if (this.#destroyed) return Promise.reject(new Error('The page is destroyed'));
     if (options.userAgent) this.setUserAgent(options.userAgent);
-    this.dialog.answer();
-    this.#revive();
     if (this.isTrusted) this.#browser.permissions.letReachLocalServers(url);
-    const done = this.navigation.load(url, options);
+    const done = this.loads.load(url, options);
     // Callers follow the page's events; the promise is theirs to use or to leave.
     done.catch(() => {});
     return done;
   }
 
   reload(): void {
-    this.dialog.answer();
-    this.#revive();
-    this.navigation.expect();
-    this.whenTarget(() => this.#browser.host.order({ order: 'call', view: this.id, method: 'reload', args: [] }));
+    this.loads.reload();
   }
 
   stop(): void {
@@ -387,20 +408,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.navigation.cancelled();
   }
 
-  /** For a load that the shell starts over the protocol. */
-  expectLoad(url: string): void {
-    this.#load = { url, options: {} };
-  }
-
   isRevisiting(url: string): boolean {
     return withoutFragment(this.navigation.revisited) === withoutFragment(toOuter(url));
   }
 
   takeLoad(url: string): LoadOptions | undefined {
-    const load = this.#load;
-    if (!load || withoutFragment(load.url) !== withoutFragment(toOuter(url))) return undefined;
-    this.#load = null;
-    return load.options;
+    return this.loads.take(url);
   }
 
   setWindowOpenHandler(handler: WindowOpenHandler | null): void {

@@ -80,7 +80,7 @@ export class Popups {
       ...answer.overrideBrowserWindowOptions?.webPreferences,
       session: opener.partition,
     };
-    const page = new Page(this.#browser, webPreferences, { number: popup, targetId, url });
+    const page = new Page(this.#browser, webPreferences, { opener, number: popup, targetId, url });
     let kept: unknown = null;
     try {
       kept = answer.createWindow({ ...answer.overrideBrowserWindowOptions, webPreferences, webContents: page });

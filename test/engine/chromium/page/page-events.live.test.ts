@@ -147,12 +147,19 @@ test('a load brings its body, referrer and headers, once', async () => {
   const page = window.webContents;
   const postData = ['a=1&', 'b=2'].map((text) => ({ type: 'rawData' as const, bytes: Buffer.from(text) }));
   const options = { postData, httpReferrer: site.url('/from'), extraHeaders: 'X-More: yes\nContent-Type: text/odd' };
-  await page.loadURL(site.url('/echo'), options);
+  const asked = /^POST text\/odd \S* yes a=1&b=2$/;
+  await load(page, site.url('/echo'), options);
   assert.equal(
     await page.executeJavaScript('document.body.innerText'),
     `POST text/odd ${site.url('/from')} yes a=1&b=2`,
   );
   assert.equal(site.requests.filter((request) => request.endsWith('/echo')).length, 1);
+  // Whoever comes again gets the same.
+  await eventsOf(page, () => page.reload());
+  assert.match((await page.executeJavaScript('document.body.innerText')) as string, asked);
+  await load(page, site.url('/next'));
+  await eventsOf(page, () => page.navigationHistory.goBack());
+  assert.match((await page.executeJavaScript('document.body.innerText')) as string, asked);
 });
 
 test('back, forward and fragments', async () => {
@@ -163,6 +170,14 @@ test('back, forward and fragments', async () => {
   assert.equal(page.navigationHistory.canGoForward(), true);
   assert.deepEqual(await eventsOf(page, () => page.navigationHistory.goForward()), loaded('/second'));
   assert.equal(page.navigationHistory.canGoForward(), false);
+  await load(page, site.url('/third'));
+  const twice = () => {
+    page.navigationHistory.goBack();
+    page.navigationHistory.goBack();
+  };
+  await eventsOf(page, twice);
+  assert.equal(page.getURL(), site.url('/first'));
+  await eventsOf(page, () => page.navigationHistory.goForward());
   const seen = await eventsOf(page, () => page.loadURL(site.url('/second#part')));
   assert.deepEqual(seen, [
     'did-start-navigation /second#part true true',

@@ -1,0 +1,103 @@
+import type { LoadOptions } from '../../contract.js';
+import type { Browser } from '../browser.js';
+import { toOuter, withoutFragment } from '../protocol/addresses.js';
+import type { HistoryEntry, PageHistory } from './history.js';
+import { endHungScript } from './hung-script.js';
+import type { Page } from './page.js';
+
+interface Load {
+  url: string;
+  options: LoadOptions;
+}
+
+/** Takes a page to its next document, also out of one that a dialog or a script holds. */
+export class Loads {
+  readonly #page: Page;
+  readonly #browser: Browser;
+  readonly #history: PageHistory;
+  /** What is handed to the page's next document request. */
+  #next: Load | null = null;
+  #latest: Load | null = null;
+  /** By entry of the history: what Chromium does not know of the request for its document. */
+  readonly #sent = new Map<number, LoadOptions>();
+
+  constructor(page: Page, browser: Browser, history: PageHistory) {
+    this.#page = page;
+    this.#browser = browser;
+    this.#history = history;
+    page.on('did-navigate', (_event, url) => this.#arrived(url));
+  }
+
+  load(url: string, options: LoadOptions): Promise<void> {
+    this.leave();
+    this.#next = { url, options };
+    return this.#page.navigation.load(url, options);
+  }
+
+  reload(): void {
+    const { id, navigation } = this.#page;
+    this.leave();
+    navigation.expect();
+    this.#again(this.#history.current);
+    this.#page.run(() => this.#browser.host.order({ order: 'call', view: id, method: 'reload', args: [] }));
+  }
+
+  goTo(entry: HistoryEntry): void {
+    this.leave();
+    this.#page.navigation.expect();
+    this.#again(entry);
+    this.#page.run((session) => session.post('Page.navigateToHistoryEntry', { entryId: entry.id }));
+  }
+
+  /** Names the page's next document, for those that the shell may see but not the page. */
+  expect(url: string): void {
+    this.#next = { url, options: {} };
+  }
+
+  take(url: string): LoadOptions | undefined {
+    const load = this.#next;
+    if (!load || !isSameDocument(load.url, toOuter(url))) return undefined;
+    this.#next = null;
+    this.#latest = load;
+    return load.options;
+  }
+
+  /**
+   * Frees the page from what keeps it in its document; the commands that follow wait until then. Nothing reaches a page
+   * any more once it is about to take up the next document, and one that hangs never does.
+   */
+  leave(): void {
+    const { navigation, dialog } = this.#page;
+    const isThere = navigation.url !== '' && !this.#page.isCrashed();
+    dialog.answer();
+    this.#page.revive();
+    if (!isThere || navigation.isLeaving) return;
+    this.#page.hold(async (session) => {
+      if (await endHungScript(session)) return;
+      await this.#page.restart(session);
+    });
+  }
+
+  /** For loads that the shell starts over the protocol. */
+  async whenFree(): Promise<void> {
+    this.leave();
+    await this.#page.ask(() => Promise.resolve());
+  }
+
+  #again(entry: HistoryEntry | undefined): void {
+    const options = entry && this.#sent.get(entry.id);
+    if (options) this.#next = { url: toOuter(entry.url), options };
+  }
+
+  #arrived(url: string): void {
+    const { current } = this.#history;
+    const load = this.#latest;
+    this.#latest = null;
+    if (!current || !load || !isSameDocument(load.url, url)) return;
+    if (load.options.postData || load.options.extraHeaders) this.#sent.set(current.id, load.options);
+  }
+}
+
+function isSameDocument(one: string, other: string): boolean {
+  return withoutFragment(one) === withoutFragment(other);
+}

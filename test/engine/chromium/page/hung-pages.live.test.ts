@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
+import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { type Site, startSite } from '../../../harness/site.js';
+
+const HANG = 'while (true);';
+
+let engine: TestEngine;
+let window: BrowserWindow;
+let site: Site;
+
+before(async () => {
+  site = await startSite({ '/never': () => {} });
+  engine = await startEngine();
+  window = new engine.BrowserWindow({ show: false, width: 800, height: 600 });
+});
+
+after(async () => {
+  await engine.stop();
+  await site.close();
+});
+
+async function open(path = '/'): Promise<WebContents> {
+  const { page } = addView(engine, window, [0, 0, 400, 300]);
+  await load(page, site.url(path));
+  return page;
+}
+
+/** Returns once the script runs. */
+async function run(page: WebContents, script: string): Promise<void> {
+  const started = next(page, 'console-message');
+  page.executeJavaScript(`console.log('runs'); ${script}`).catch(() => {});
+  await started;
+}
+
+test('a hung page holds up no other one of its site, and each way out frees it', async () => {
+  const pages = await Promise.all([open(), open(), open()]);
+  const ways: [script: string, leave: (page: WebContents) => void, path: string][] = [
+    [HANG, (page) => page.reload(), '/second'],
+    [`setInterval(() => { ${HANG} }, 1)`, (page) => page.navigationHistory.goBack(), '/'],
+    [
+      `{ const request = new XMLHttpRequest(); request.open('GET', '/never', false); request.send(); }`,
+      (page) => void page.loadURL(site.url('/third')),
+      '/third',
+    ],
+  ];
+  for (const page of pages) await load(page, site.url('/second'));
+  for (const [index, [script]] of ways.entries()) await run(pages[index]!, script);
+  assert.equal(await (await open()).executeJavaScript('1'), 1);
+  let crashes = 0;
+  await Promise.all(
+    ways.map(async ([, leave, path], index) => {
+      const page = pages[index]!;
+      page.on('render-process-gone', () => {
+        crashes += 1;
+      });
+      const stopped = next(page, 'did-stop-loading');
+      leave(page);
+      await stopped;
+      assert.equal(await page.executeJavaScript('location.pathname'), path);
+    }),
+  );
+  assert.equal(crashes, 0);
+});
+
+test('closing a hung popup frees the page that opened it', async () => {
+  const opener = await open();
+  const opened = new Promise<WebContents>((resolve) => {
+    opener.setWindowOpenHandler(() => ({
+      action: 'allow',
+      createWindow: ({ webContents }) => {
+        webContents!.once('did-stop-loading', () => resolve(webContents!));
+        return webContents!;
+      },
+    }));
+  });
+  await opener.executeJavaScript(`window.open('/popup'); 1`);
+  const popup = await opened;
+  await run(popup, HANG);
+  const answer = opener.executeJavaScript('1');
+  popup.close();
+  assert.equal(await answer, 1);
+});
