@@ -24,5 +24,5 @@ main(() => {
     '--test-timeout=60000',
   );
   // Each of these starts browsers and backends of its own; more at once only make each other slow.
-  if (!unit) run(all.filter(isLive), '--test-concurrency=4', '--test-timeout=180000');
+  if (!unit) run(all.filter(isLive), '--test-concurrency=4', `--test-timeout=${process.env.TEST_TIMEOUT ?? 180_000}`);
 });

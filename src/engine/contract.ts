@@ -794,6 +794,14 @@ export interface EngineTest {
     y: number,
     options?: { button?: 'left' | 'right'; clickCount?: number },
   ): Promise<void>;
+  /** One event of the mouse; `held` tells whether the left button is down or what the event is about. */
+  point(
+    window: BrowserWindow,
+    type: 'mouseMoved' | 'mousePressed' | 'mouseReleased',
+    x: number,
+    y: number,
+    held: boolean,
+  ): Promise<void>;
   /** A key such as "Enter", "Control+w" or a single character. */
   press(window: BrowserWindow, key: string): Promise<void>;
   /** A PNG of the composed window. */

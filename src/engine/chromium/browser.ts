@@ -38,7 +38,6 @@ export class Browser {
   readonly options: BrowserOptions;
   /** Living pages, by their target. */
   readonly pages = new Map<string, Page>();
-  focused: Page | null = null;
   readonly keyboard = new Keyboard(this);
   /** Where the last context menu was asked for, in the window. */
   pointer = { x: 0, y: 0 };
@@ -64,14 +63,6 @@ export class Browser {
   nextId(): number {
     this.#lastId += 1;
     return this.#lastId;
-  }
-
-  focusMoved(page: Page | null): void {
-    if (this.focused === page) return;
-    const before = this.focused;
-    this.focused = page;
-    before?.focusChanged(false);
-    page?.focusChanged(true);
   }
 
   /** Calls back with the target of a frame, unless somebody else asks before it is there. */
@@ -103,7 +94,7 @@ export class Browser {
       this.pages.get(targetId)?.processGone(status, errorCode);
     });
     this.requests.addOwn(this.host.targetId);
-    this.host.onLeft = () => this.focused?.inputFocus.takeKeyboard();
+    this.host.onLeft = () => this.keyboard.owner?.inputFocus.takeKeyboard();
     root.post('Target.setDiscoverTargets', {
       discover: true,
       filter: ['webview', 'other', 'service_worker', 'shared_worker'].map((type) => ({ type })),

@@ -15,7 +15,7 @@ import { systemKey, testKey } from './desktop/key-store.js';
 import { createNotifications, createRecordedNotifications } from './desktop/notification.js';
 import { createSafeStorage } from './desktop/safe-storage.js';
 import { createScreen } from './desktop/screen.js';
-import { clickAt, picture, press } from './input/test-input.js';
+import { clickAt, picture, point, press } from './input/test-input.js';
 import { Ipc } from './page/ipc.js';
 import { Page } from './page/page.js';
 import { PartitionCookies } from './partition/cookies.js';
@@ -108,6 +108,7 @@ export function createChromiumEngine(earlyEngine: EarlyEngine): Engine {
       return menus.last();
     },
     clickAt: (_window, x, y, how) => clickAt(started(), x, y, how),
+    point: (_window, ...event) => point(started(), ...event),
     press: (_window, key) => press(started(), key),
     picture: () => picture(started()),
     processIds: () => earlyEngine.processes().map(({ pid }) => pid),

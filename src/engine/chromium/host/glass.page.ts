@@ -41,6 +41,8 @@ export function glasses(tell: (report: GlassReport) => void) {
         resting = setTimeout(() => tell({ report: 'glass', view, event: null }), rest);
         return;
       }
+      // The keyboard is to go where the press does, not into this page.
+      event.preventDefault();
       const { left, top } = pane.getBoundingClientRect();
       const { altKey, ctrlKey, metaKey, shiftKey, buttons, detail } = event;
       const { deltaX, deltaY } = event as WheelEvent;

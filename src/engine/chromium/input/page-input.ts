@@ -1,117 +1,121 @@
 import type { Browser } from '../browser.js';
 import type { Page } from '../page/page.js';
 import type { ProtocolSession } from '../protocol/connection.js';
-import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
+import { ASTRAY_MS, CLIENT_PRESSURE, ClientKeys } from './client-input.js';
 import { Glass } from './glass.js';
-import type { KeyEntrance } from './key-entrance.js';
 import type { Keyboard } from './keyboard.js';
 
 const KEYS = new Set(['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']);
+const POINTERS = new Set(['Input.dispatchMouseEvent', 'Input.dispatchTouchEvent', 'Input.dispatchDragEvent']);
 const MOST_TRIES = 3;
-const PRESSES = new Set(['mousePressed', 'touchStart']);
+/** In milliseconds, from a Tab into a frame of another site to the news of it. */
+const LATEST_FOCUS = 100;
+
+type Params = Record<string, unknown>;
+
+/** A command that is on its way. */
+interface Sent {
+  answer: Promise<unknown>;
+}
 
 /** Brings the input of a page's protocol client into that page, whoever has the window's keyboard. */
 export class PageInput {
-  readonly #page: Page;
-  readonly #entrance: KeyEntrance;
-  readonly #keyboard: Keyboard;
-  /** The frame of another site that has the page's focus; it takes keys by itself. */
-  focusedFrame: ProtocolSession | null = null;
-  #sent: Promise<void> = Promise.resolve();
-  #keys: Promise<unknown> = Promise.resolve();
-  #pointer: Promise<unknown> = Promise.resolve();
   readonly keys = new ClientKeys();
   readonly glass: Glass;
+  readonly #page: Page;
+  readonly #keyboard: Keyboard;
+  /** The frame of another site that has the page's focus; it takes keys by itself. */
+  #focusedFrame: ProtocolSession | null = null;
+  #focusTold = () => {};
+  #sent: Promise<unknown> = Promise.resolve();
+  #keysDone: Promise<unknown> = Promise.resolve();
+  #pointerDone: Promise<unknown> = Promise.resolve();
 
   constructor(page: Page, { keyboard, host }: Browser) {
     this.#page = page;
-    this.#entrance = page.entrance;
     this.#keyboard = keyboard;
     this.glass = new Glass(page, host);
+    page.on('did-navigate', () => {
+      this.#focusedFrame = null;
+    });
+  }
+
+  /** The page's focus has moved, within its own process (null) or into a frame of another. */
+  focusMoved(frame: ProtocolSession | null): void {
+    this.#focusedFrame = frame;
+    this.#focusTold();
   }
 
   /** Where the page hears a key again that was held back from it. */
   async wayFor(session: ProtocolSession, isRoot: boolean): Promise<ProtocolSession> {
-    return (isRoot && (await this.#entrance.opened)) || session;
+    return (isRoot && (await this.#page.entrance.opened)) || session;
   }
 
   /** Commands are sent in the order given, without waiting for each other's answers. */
-  send(method: string, params: Record<string, unknown>, session: ProtocolSession, isRoot: boolean): Promise<unknown> {
-    // Chromium's own gestures act on the window, where the person's page may lie at that place.
-    if (method === 'Input.synthesizeScrollGesture' || method === 'Input.synthesizeTapGesture') {
-      const { x, y, xDistance = 0, yDistance = 0 } = params as Record<string, number>;
-      const click = { x, y, button: 'left', clickCount: 1 };
-      const events =
-        method === 'Input.synthesizeTapGesture'
-          ? [
-              { ...click, type: 'mousePressed' },
-              { ...click, type: 'mouseReleased' },
-            ]
-          : [{ type: 'mouseWheel', x, y, deltaX: -xDistance, deltaY: -yDistance }];
-      const sent = events.map((event) => this.send('Input.dispatchMouseEvent', event, session, isRoot));
-      return Promise.all(sent).then(() => ({}));
+  async send(method: string, params: Params, session: ProtocolSession, isRoot: boolean): Promise<unknown> {
+    const events = gestureEvents(method, params);
+    if (events) {
+      await Promise.all(events.map((event) => this.send('Input.dispatchMouseEvent', event, session, isRoot)));
+      return {};
     }
-    let sent = () => {};
-    const before = this.#sent;
-    this.#sent = new Promise((resolve) => {
-      sent = resolve;
-    });
     const isKey = KEYS.has(method);
+    if (!isKey && !POINTERS.has(method)) return session.sendAny(method, params);
     // Keys and the pointer take two ways into the page, where one could overtake the other.
-    const others = isKey ? this.#pointer : this.#keys;
-    const answer = Promise.all([before, others, this.#page.inputFocus.act()])
-      .then(() =>
-        isKey && isRoot ? this.#press(method, params, session, sent) : this.#point(method, params, session, sent),
-      )
-      .finally(sent);
-    const settled = Promise.allSettled([isKey ? this.#keys : this.#pointer, answer]);
-    if (isKey) this.#keys = settled;
-    else this.#pointer = settled;
+    const before = [this.#sent, isKey ? this.#pointerDone : this.#keysDone, this.#page.inputFocus.act()];
+    const sent = Promise.all(before).then(() => {
+      if (!isKey) return this.#point(method, params, session);
+      return isRoot ? this.#type(method, params, session) : this.#press(session, method, params, session);
+    });
+    this.#sent = sent.catch(() => {});
+    const answer = sent.then((command) => command.answer);
+    if (isKey) this.#keysDone = Promise.allSettled([this.#keysDone, answer]);
+    else {
+      const pause = () => new Promise((resolve) => setTimeout(resolve, isPress(params) ? ASTRAY_MS : 0));
+      this.#pointerDone = Promise.allSettled([this.#pointerDone, answer.then(pause, pause)]);
+    }
     return answer;
   }
 
-  async #press(
-    method: string,
-    params: Record<string, unknown>,
-    session: ProtocolSession,
-    sent: () => void,
-  ): Promise<unknown> {
-    if (this.focusedFrame?.ended) this.focusedFrame = null;
-    // One character is like a key; longer text and compositions come only to where the keyboard is.
-    const isCharacter = method === 'Input.insertText' && /^.$/u.test(params.text as string);
-    const isKey = isCharacter || method === 'Input.dispatchKeyEvent';
-    const way = this.focusedFrame ?? (isKey ? await this.#enter() : null);
-    const send = async () => {
-      const answer =
-        way && isCharacter
-          ? way.send('Input.dispatchKeyEvent', { type: 'char', text: params.text as string })
-          : (way ?? session).sendAny(method, params);
-      this.#follow(params, answer, this.focusedFrame);
-      sent();
-      try {
-        return await answer;
-      } catch (error) {
-        // The key has led to another document.
-        if (way?.ended) return {};
-        throw error;
-      }
-    };
-    // Tab past the last field takes the keyboard out of every page.
-    return way && params.key !== 'Tab' ? send() : this.#keyboard.lend(this.#page, send, !way);
+  async #type(method: string, params: Params, session: ProtocolSession): Promise<Sent> {
+    if (this.#focusedFrame?.ended) this.#focusedFrame = null;
+    const frame = this.#focusedFrame;
+    if (frame) return this.#press(frame, method, params, frame);
+    // One character is like a key. Longer text and compositions come only to where the keyboard is.
+    const isCharacter = method === 'Input.insertText' && /^.$/u.test(String(params.text));
+    const way = isCharacter || method === 'Input.dispatchKeyEvent' ? await this.#enter() : null;
+    if (way && isCharacter)
+      return this.#press(way, 'Input.dispatchKeyEvent', { type: 'char', text: params.text }, null);
+    if (way) return this.#press(way, method, params, null);
+    return this.#keyboard.lend(this.#page, () => {
+      this.#page.inputFocus.takeKeyboard();
+      return this.#press(session, method, params, null).answer;
+    });
   }
 
-  /** `session` is that of the frame which gets the key, null when it lies in the page's own process. */
-  #follow(params: Record<string, unknown>, answer: Promise<unknown>, session: ProtocolSession | null): void {
-    if (params.type !== 'keyDown' && params.type !== 'rawKeyDown') return;
-    const ask = (asked: ProtocolSession) => asked.send('Runtime.evaluate', { expression: '0' });
-    this.keys.sent(String(params.key), answer, () => (session ? ask(session) : this.#page.ask(ask)));
+  /** `frame` is that of another site which gets the key, null when it lies in the page's own process. */
+  #press(way: ProtocolSession, method: string, params: Params, frame: ProtocolSession | null): Sent {
+    const answer = way.sendAny(method, params).catch((error) => {
+      // The key has led to another document.
+      if (way.ended) return {};
+      throw error;
+    });
+    if (params.type !== 'keyDown' && params.type !== 'rawKeyDown') return { answer };
+    const ask = (session: ProtocolSession) => session.send('Runtime.evaluate', { expression: '0' });
+    this.keys.sent(String(params.key), answer, () => (frame ? ask(frame) : this.#page.ask(ask)));
+    if (params.key !== 'Tab' || !this.#page.inputFocus.hasForeignFrames) return { answer };
+    // It may have led into a frame that takes the next key.
+    const told = new Promise<void>((resolve) => {
+      this.#focusTold = resolve;
+      setTimeout(resolve, LATEST_FOCUS);
+    });
+    return { answer: answer.then((result) => told.then(() => result)) };
   }
 
   /** The document can change while the way into it is being opened. */
   async #enter(): Promise<ProtocolSession | null> {
     for (let left = MOST_TRIES; ; left -= 1) {
       try {
-        return await this.#entrance.open();
+        return await this.#page.entrance.open();
       } catch (error) {
         if (this.#page.isDestroyed()) throw error;
         if (left === 1) return null;
@@ -119,31 +123,37 @@ export class PageInput {
     }
   }
 
-  async #point(
-    method: string,
-    params: { type?: string; touchPoints?: object[] },
-    session: ProtocolSession,
-    sent: () => void,
-  ): Promise<unknown> {
-    const { type = '' } = params;
-    const usesPointer = !KEYS.has(method);
-    if (usesPointer) await Promise.all([this.#page.painting.forPointer(), this.glass.raise()]);
-    if (type === 'mousePressed') this.glass.holds(true);
-    const marked = {
-      ...params,
-      ...(method === 'Input.dispatchMouseEvent' ? { force: CLIENT_PRESSURE } : {}),
-      ...(params.touchPoints
-        ? { touchPoints: params.touchPoints.map((point) => ({ ...point, force: CLIENT_PRESSURE })) }
-        : {}),
-    };
-    const send = () => {
-      const answer = session.sendAny(method, marked);
-      this.#follow(params, answer, session);
-      sent();
-      const released = () => this.glass.holds(false);
-      if (type === 'mouseReleased') answer.then(released, released);
-      return answer;
-    };
-    return PRESSES.has(type) ? this.#keyboard.lend(this.#page, send) : send();
+  async #point(method: string, params: Params, session: ProtocolSession): Promise<Sent> {
+    await Promise.all([this.#page.painting.forPointer(), this.glass.raise()]);
+    const command = () => session.sendAny(method, markedAsClients(method, params));
+    if (isPress(params)) {
+      this.glass.holds(true);
+      return this.#keyboard.lend(this.#page, command);
+    }
+    const answer = command();
+    const release = () => this.glass.holds(false);
+    if (params.type === 'mouseReleased' || params.type === 'touchEnd') answer.then(release, release);
+    return { answer };
   }
+}
+
+function isPress({ type }: Params): boolean {
+  return type === 'mousePressed' || type === 'touchStart';
+}
+
+function markedAsClients(method: string, params: Params): Params {
+  const marked = { force: CLIENT_PRESSURE };
+  if (method === 'Input.dispatchMouseEvent') return { ...params, ...marked };
+  if (method !== 'Input.dispatchTouchEvent') return params;
+  return { ...params, touchPoints: (params.touchPoints as object[]).map((point) => ({ ...point, ...marked })) };
+}
+
+/** Chromium's own gestures act on the window, where the person's page may lie at that place. */
+function gestureEvents(method: string, params: Params): Params[] | null {
+  const { x, y, xDistance = 0, yDistance = 0 } = params as Record<string, number>;
+  if (method === 'Input.synthesizeScrollGesture') {
+    return [{ type: 'mouseWheel', x, y, deltaX: -xDistance, deltaY: -yDistance }];
+  }
+  if (method !== 'Input.synthesizeTapGesture') return null;
+  return ['mousePressed', 'mouseReleased'].map((type) => ({ type, x, y, button: 'left', clickCount: 1 }));
 }

@@ -32,6 +32,17 @@ export async function clickAt(
   await host.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, button, clickCount });
 }
 
+export async function point(
+  { host }: Browser,
+  type: 'mouseMoved' | 'mousePressed' | 'mouseReleased',
+  x: number,
+  y: number,
+  held: boolean,
+): Promise<void> {
+  const event = { type, x, y, button: held ? ('left' as const) : ('none' as const), clickCount: held ? 1 : 0 };
+  await host.session.send('Input.dispatchMouseEvent', event);
+}
+
 export async function press({ host }: Browser, name: string): Promise<void> {
   const parts = name.length > 1 ? name.split('+') : [name];
   const key = parts.pop() || '+';

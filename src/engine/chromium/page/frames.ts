@@ -1,7 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
 import { disableBrowserKeys } from '../input/browser-keys.page.js';
-import { CLIENT_PRESSURE } from '../input/client-input.js';
+import { ASTRAY_MS, CLIENT_PRESSURE } from '../input/client-input.js';
 import type { KeyEntrance } from '../input/key-entrance.js';
+import { watchInput } from '../input/watch-input.page.js';
 import type { RequestingPage, Requests } from '../partition/requests.js';
 import { FILES_HOST } from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
@@ -130,5 +131,5 @@ export class Frames {
 }
 
 function worldScript(): string {
-  return `${callText(disableBrowserKeys)}; ${callText(pageWorld, BINDING, FILES_HOST, CLIENT_PRESSURE)}`;
+  return `${callText(disableBrowserKeys)}; ${callText(pageWorld, BINDING, FILES_HOST, watchInput, CLIENT_PRESSURE, ASTRAY_MS)}`;
 }

@@ -159,10 +159,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     });
     browser.permissions.watch(this);
     this.input = new PageInput(this, browser);
-    this.on('did-navigate', () => {
-      this.entrance.documentChanged();
-      this.input.focusedFrame = null;
-    });
+    this.on('did-navigate', () => this.entrance.documentChanged());
     this.#frames = new Frames({
       entrance: this.entrance,
       install: (session, world) => browser.permissions.install(this, session, world),
@@ -319,7 +316,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.debugger.lose('target closed');
     this.navigation.destroyed(new Error('The page is destroyed'));
     this.#browser.spare.pageClosed(this.partition);
-    if (this.#browser.focused === this) this.#browser.focusMoved(null);
+    this.#browser.keyboard.left(this);
     this.emit('destroyed', createEvent());
     this.family.delete(this);
     for (const relative of this.family) relative.free();
@@ -477,6 +474,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   invalidate(): void {}
 
   restyle(): void {
+    if (!this.surface.shown) this.#browser.keyboard.left(this);
     if (!this.#destroyed) this.#browser.host.order({ order: 'style', view: this.id, style: this.surface.style });
   }
 
@@ -500,11 +498,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   focus(): void {
     this.inputFocus.takeKeyboard();
-    this.#browser.focusMoved(this);
+    this.#browser.keyboard.movedTo(this);
   }
 
   isFocused(): boolean {
-    return this.#browser.focused === this;
+    return this.#browser.keyboard.owner === this;
   }
 
   focusChanged(on: boolean): void {

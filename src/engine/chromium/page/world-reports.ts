@@ -1,5 +1,5 @@
 import type { Browser } from '../browser.js';
-import { askAboutKey } from '../input/held-keys.js';
+import { decideAboutKey } from '../input/held-keys.js';
 import { toOuter } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { createEvent } from '../protocol/emitter.js';
@@ -22,20 +22,22 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
       // The window has gone, and nobody waits for its menu.
     });
   } else if (report.report === 'focus') {
-    page.input.focusedFrame = source.isRoot ? null : source.session;
-    if (!page.inputFocus.isActed) browser.focusMoved(page);
+    page.input.focusMoved(source.isRoot ? null : source.session);
+    browser.keyboard.claimedBy(page);
   } else if (report.report === 'press') {
-    browser.focusMoved(page);
+    browser.keyboard.movedTo(page, report.at);
     browser.keyboard.held(true);
     page.emit('user-input', createEvent(), 'press');
   } else if (report.report === 'release') {
-    if (browser.focused === page) browser.keyboard.held(false);
+    if (browser.keyboard.owner === page) browser.keyboard.held(false);
   } else if (report.report === 'typing') {
     if (page.input.keys.take(report.key)) return;
-    if (browser.focused === page) browser.keyboard.heard(report);
+    if (browser.keyboard.owner === page) browser.keyboard.heard(report);
     page.emit('user-input', createEvent(), 'key');
   } else {
-    askAboutKey(page, report, source);
+    decideAboutKey(page, browser.keyboard, report, source).catch(() => {
+      // The document has gone, and the key with it.
+    });
   }
 }
 

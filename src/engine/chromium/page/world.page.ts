@@ -1,39 +1,26 @@
-import type { ContextMenuFacts, KeyInput } from '../../contract.js';
+import type { ContextMenuFacts } from '../../contract.js';
+import type { InputReport, watchInput as watch } from '../input/watch-input.page.js';
 
 /** What the engine's own world in each frame tells. */
 export type WorldReport =
-  | { report: 'focus' }
-  /** The person has pressed a mouse button or put a finger down. */
-  | { report: 'press' }
-  /** It is up again, or has begun a drag and drop. */
-  | { report: 'release' }
-  /** A key has gone down, other than Shift and its like, or an input method has begun or ended a word. */
-  | { report: 'typing'; key: string; isComposing: boolean; at: number }
+  | InputReport
   | { report: 'title'; title: string }
   | { report: 'icons'; urls: string[] }
   /** `place` is where in the whole window of the given size, title bar included. */
-  | { report: 'menu'; facts: ContextMenuFacts; place: { x: number; y: number; width: number; height: number } }
-  | { report: 'key'; input: KeyInput; code: string; keyCode: number };
+  | { report: 'menu'; facts: ContextMenuFacts; place: { x: number; y: number; width: number; height: number } };
 
 /** Runs in an isolated world of every frame, before the page's scripts, which can neither see nor stop it. */
-export function pageWorld(binding: string, filesHost: string, clientPressure: number): void {
+export function pageWorld(
+  binding: string,
+  filesHost: string,
+  watchInput: typeof watch,
+  ...facts: [clientPressure: number, astray: number]
+): void {
   const send = (globalThis as unknown as Record<string, (report: string) => void>)[binding];
   if (!send || 'quorLetThrough' in globalThis) return;
   const tell = (report: WorldReport) => send(JSON.stringify(report));
 
-  addEventListener('focus', () => tell({ report: 'focus' }), true);
-  addEventListener(
-    'pointerdown',
-    (event) => event.isTrusted && event.pressure !== clientPressure && tell({ report: 'press' }),
-    true,
-  );
-  for (const type of ['pointerup', 'pointercancel'] as const) {
-    addEventListener(type, (event) => event.isTrusted && tell({ report: 'release' }), true);
-  }
-  const tellTyping = (event: Event, key: string, isComposing: boolean) =>
-    tell({ report: 'typing', key, isComposing, at: performance.timeOrigin + event.timeStamp });
-  addEventListener('compositionstart', (event) => tellTyping(event, event.type, true), true);
-  addEventListener('compositionend', (event) => tellTyping(event, event.type, false), true);
+  watchInput(tell, ...facts);
 
   addEventListener(
     'contextmenu',
@@ -68,33 +55,6 @@ export function pageWorld(binding: string, filesHost: string, clientPressure: nu
           dictionarySuggestions: [],
         },
       });
-    },
-    true,
-  );
-
-  // Only keys that the shell can want for itself are held back until it has answered.
-  const letThrough: string[] = [];
-  Object.assign(globalThis, { quorLetThrough: (press: string) => letThrough.push(press) });
-  const isLetThrough = ({ code, key }: KeyboardEvent) => {
-    // Others may have come in the meantime.
-    const at = letThrough.indexOf(`${code} ${key}`);
-    if (at !== -1) letThrough.splice(at, 1);
-    return at !== -1;
-  };
-  addEventListener(
-    'keydown',
-    (event) => {
-      const { key, code, keyCode, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift, repeat } = event;
-      if (!event.isTrusted || ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'].includes(key)) return;
-      const isWanted = key === 'F12' || ((control || meta) && 'wi0+=-'.includes(key.toLowerCase()));
-      if (!isWanted || isLetThrough(event)) {
-        tellTyping(event, key, event.isComposing);
-        return;
-      }
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      const input: KeyInput = { type: 'keyDown', key, control, meta, alt, shift, isAutoRepeat: repeat };
-      tell({ report: 'key', input, code, keyCode });
     },
     true,
   );

@@ -109,14 +109,14 @@ function drawn(item: MenuItem): DrawnItem {
 function actOn(browser: Browser, role: string, window?: BrowserWindow): void {
   const { command } = ROLES[role] ?? {};
   if (command) edit(browser, command);
-  else if (role === 'reload') browser.focused?.reload();
+  else if (role === 'reload') browser.keyboard.owner?.reload();
   else if (role === 'minimize') window?.minimize();
   else if (role === 'close') window?.close();
   else if (role === 'togglefullscreen') window?.setFullScreen(!window.isFullScreen());
 }
 
 /** In the page that the user was in when the menu opened. Editing commands go where the keyboard is. */
-async function edit({ focused: page }: Browser, command: string): Promise<void> {
+async function edit({ keyboard: { owner: page } }: Browser, command: string): Promise<void> {
   await page?.inputFocus.takeKeyboard();
   page?.run((session) => session.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }));
 }

@@ -109,7 +109,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   }
 
   isFocused(): boolean {
-    return this.isVisible() && this.#parts.browser().focused !== null;
+    return this.isVisible() && this.#parts.browser().keyboard.owner !== null;
   }
 
   show(): void {

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
 import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
-import { addView, load, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
+import { click, press } from './client.js';
 
 const FORM = `<!doctype html><style>textarea, button { position: absolute; left: 0; top: 0; width: 200px; height: 40px }</style>
   <textarea id="field"></textarea><button id="button" style="top: 50px">0</button>
@@ -49,20 +50,6 @@ async function open(path: string, isVisible = true): Promise<WebContents> {
   view.setVisible(isVisible);
   page.debugger.attach('1.3');
   return page;
-}
-
-async function click(page: WebContents, place: { x: number; y: number }): Promise<void> {
-  for (const type of ['mousePressed', 'mouseReleased']) {
-    await page.debugger.sendCommand('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 });
-  }
-}
-
-async function press(page: WebContents, text: string): Promise<void> {
-  const key = { key: text, windowsVirtualKeyCode: text.charCodeAt(0) };
-  await Promise.all([
-    page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyDown', text, ...key }),
-    page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyUp', ...key }),
-  ]);
 }
 
 test('a person and two agents type and click at once, each into a page of their own', async () => {
@@ -141,8 +128,9 @@ test('what the person does in a page is told at once, and nothing that its clien
       }
     })();
     if (byPerson) {
+      const seen = next(page, 'user-input');
       await engine.test.clickAt(window, 300 + FIELD.x, FIELD.y);
-      assert.deepEqual(told, ['press']);
+      assert.deepEqual(await seen, ['press']);
       // The same key as the client's, in the middle of its work.
       for (let turn = 0; turn < 5; turn++) await engine.test.press(window, 'x');
     }
@@ -195,4 +183,38 @@ test('a page’s client hears nothing of the frame that its keys pass through', 
     'a00',
   );
   page.close();
+});
+
+test('the keyboard of a view that goes is that of the one in its place, else of the window’s own page', async () => {
+  const tabs = [0, 1].map(() => addView(engine, window, [300, 0, 300, 300]));
+  const [first, second] = tabs as [(typeof tabs)[0], (typeof tabs)[0]];
+  for (const { page } of tabs) await load(page, site.url('/form'));
+  const own = window.webContents;
+  const typed = async (letter: string) => {
+    await engine.test.press(window, letter);
+    const pages = [own, first.page, second.page].filter((page) => !page.isDestroyed());
+    return Promise.all(pages.map((page) => page.executeJavaScript('field.value')));
+  };
+  const start = String(await own.executeJavaScript('field.value = ""; field.focus(); field.value'));
+  for (const { page } of tabs) await page.executeJavaScript('field.focus()');
+  const focused = (page: WebContents) => next(page, 'focus');
+
+  second.view.setVisible(false);
+  first.page.focus();
+  let told = focused(second.page);
+  first.view.setVisible(false);
+  second.view.setVisible(true);
+  await told;
+  assert.deepEqual(await typed('a'), [start, '', 'a']);
+  told = focused(own);
+  window.contentView.removeChildView(second.view);
+  await told;
+  assert.deepEqual(await typed('b'), ['b', '', 'a']);
+  first.view.setVisible(true);
+  first.page.focus();
+  told = focused(own);
+  first.page.close();
+  await told;
+  assert.deepEqual(await typed('c'), ['bc', 'a']);
+  second.page.close();
 });
