@@ -1,6 +1,6 @@
 import { registerHandlers } from './bridge/index.js';
 import type { BrowserWindow, Engine } from './engine/contract.js';
-import { messagesNotBuiltYet, requestsNotBuiltYet } from './not-built-yet.js';
+import { requestsNotBuiltYet } from './not-built-yet.js';
 import {
   browserProtectedFileRoots,
   configureSpellChecker,
@@ -81,7 +81,7 @@ export function compose(engine: Engine, earlyShell: EarlyShell): Composed {
           {
             ...shellMessageHandlers(shell),
             ...windowMessageHandlers(engine, mainWindow!, log),
-            ...messagesNotBuiltYet,
+            ...browser.messageHandlers,
           },
         );
       },

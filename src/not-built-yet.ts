@@ -1,4 +1,4 @@
-import { type MessageHandlers, unavailable } from './bridge/index.js';
+import { unavailable } from './bridge/index.js';
 
 /** Members of the page's bridge whose part of the shell is still to come. */
 export const requestsNotBuiltYet = {
@@ -21,21 +21,4 @@ export const requestsNotBuiltYet = {
     'quor:support-attachments:enqueue',
     'quor:support-attachments:discard-message',
   ]),
-  ...unavailable('This part of the browser is not available in this build.', [
-    'quor:browser:overviewTiles',
-    'quor:browser:controlState',
-    'quor:browser:captureThumbnail',
-    'quor:browser:captureOverviewThumbnail',
-    'quor:browser:scrim:show',
-    'quor:browser:scrim:hide',
-  ]),
 };
-
-const ignore = () => {};
-
-/** Nothing sends these before there are overlays. */
-export const messagesNotBuiltYet = {
-  'quor:scrim:dismiss': ignore,
-  'quor:overview:tileClick': ignore,
-  'quor:overview:tileWheel': ignore,
-} satisfies Partial<MessageHandlers>;

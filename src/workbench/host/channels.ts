@@ -1,6 +1,8 @@
 import { textOf } from '../../base/text.js';
 import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
 import type { PersistedTabsState, SurfaceRect } from '../model/index.js';
+import { handleBrowserControlState } from './control-pins.js';
+import { setOverviewLiveTiles } from './overview-tiles.js';
 import { reconciledSnapshot } from './presentation.js';
 import {
   canHide,
@@ -10,6 +12,8 @@ import {
   setBrowserViewBounds,
   setBrowserViewVisible,
 } from './primary-surface.js';
+import { hideBrowserScrim, showBrowserScrim } from './scrim.js';
+import { captureBrowserThumbnail, captureOverviewBrowserThumbnail } from './thumbnails.js';
 import { browserViewNav, getBrowserViewNavState, getBrowserViewUrl, navigateBrowserView } from './user-navigation.js';
 import type { BrowserWorkbench } from './workbench.js';
 
@@ -87,7 +91,24 @@ export function browserHandlers(host: BrowserWorkbench) {
     },
     'quor:browser:nav': (request: unknown) => browserViewNav(host, idOf(request), textOf(fieldsOf(request).op)),
     'quor:browser:navState': (request: unknown) => getBrowserViewNavState(host, idOf(request)),
-  } satisfies Partial<Pick<RequestHandlers, BrowserChannel>>;
+
+    'quor:browser:controlState': (request: unknown) => handleBrowserControlState(host, idOf(request)),
+    'quor:browser:overviewTiles': (request: unknown) => ({
+      ok: setOverviewLiveTiles(host, fieldsOf(request).tiles),
+    }),
+    'quor:browser:scrim:show': (request: unknown) => ({
+      ok: showBrowserScrim(host, rectOf(fieldsOf(request).rect)),
+    }),
+    'quor:browser:scrim:hide': () => ({ ok: hideBrowserScrim(host) }),
+    'quor:browser:captureThumbnail': async (request: unknown) => ({
+      ok: true as const,
+      dataUrl: await captureBrowserThumbnail(host, idOf(request)),
+    }),
+    'quor:browser:captureOverviewThumbnail': async (request: unknown) => ({
+      ok: true as const,
+      dataUrl: await captureOverviewBrowserThumbnail(host, idOf(request)),
+    }),
+  } satisfies Pick<RequestHandlers, BrowserChannel>;
 }
 
 /** Closing the page that the agent works in would lose its work, so the user is refused. */

@@ -9,7 +9,9 @@ import {
   BrowserTabManager,
   BrowserViewLifecycle,
 } from '../model/index.js';
+import { destroyOverviewCatcher } from './click-catchers.js';
 import { _canEvictView, _totalRssMB, evictView } from './eviction.js';
+import { refreshOverviewTileFor } from './overview-tiles.js';
 import { _reapPartition, waitForPartitionReap } from './partitions.js';
 import { presentationChanged, reconcileBrowserPresentation } from './presentation.js';
 import { flagSessionIntervention } from './primary-surface.js';
@@ -96,7 +98,7 @@ export function buildControllers(host: BrowserWorkbench) {
     viewEpochById: host.viewEpochById,
     createTabView: (tabId, sessionId, url, options) =>
       _createTabView(host, tabId, sessionId, url, options as Parameters<typeof _createTabView>[4]),
-    destroyOverviewCatcher: () => {},
+    destroyOverviewCatcher: (sessionId) => destroyOverviewCatcher(host, sessionId),
     emit,
     ensureRuntime,
     evictView: (tabId, reason) => evictView(host, tabId, reason),
@@ -112,7 +114,7 @@ export function buildControllers(host: BrowserWorkbench) {
     presentation,
     reapPartition: (sessionId, beforeReap) => _reapPartition(host, sessionId, beforeReap),
     reconcilePresentation: (sessionId) => reconcileBrowserPresentation(host, sessionId),
-    refreshOverviewTile: () => {},
+    refreshOverviewTile: (sessionId) => refreshOverviewTileFor(host, sessionId),
     resourceGovernor: governor,
     sessions,
     setForegroundSession: (sessionId) => {

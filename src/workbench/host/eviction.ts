@@ -1,4 +1,5 @@
 import type { GovernorEvictionReason, TabMeta } from '../model/index.js';
+import { destroyOverviewCatcher } from './click-catchers.js';
 import { type BrowserWorkbench, sessionOf } from './workbench.js';
 
 export type ProtectionReason = 'agent-action' | 'agent-session' | 'foreground' | 'overview-live' | 'keepalive';
@@ -43,6 +44,8 @@ export function evictView(host: BrowserWorkbench, tabId: string, reason: Evictio
   host.browserViewLifecycle.dispose(view);
   host.browserResourceGovernor.forget(tabId);
   host.viewCrashTimes.delete(tabId);
+  if (![...browserViews.keys()].some((other) => sessionOf(other) === sessionId))
+    destroyOverviewCatcher(host, sessionId);
   host._browserLog(`evictView(${reason}): ${tabId} (live=${browserViews.size})`);
   return true;
 }

@@ -1,8 +1,10 @@
 import type { ContentView } from '../../engine/contract.js';
 import { browserHandlers } from './channels.js';
+import { overlayMessageHandlers } from './overlay-messages.js';
 import { reapOrphanDraftPartitions } from './partitions.js';
 import { hideAllBrowserViews, releaseBrowserViewsForClosedWindow } from './primary-surface.js';
 import { closeBrowserRuntime, endAgentTurns, ensureBrowserRuntimeServer } from './runtime.js';
+import { hideBrowserScrim } from './scrim.js';
 import { syncAllSessionBackgroundThrottling } from './throttling.js';
 import { BrowserWorkbench, type WorkbenchOptions } from './workbench.js';
 
@@ -14,11 +16,12 @@ export function setUpBrowser(options: WorkbenchOptions) {
   return {
     host,
     handlers: browserHandlers(host),
+    messageHandlers: overlayMessageHandlers(host),
     governor: host.browserResourceGovernor,
     /** For the main window, whose pages these are. */
     windowHooks: {
       hideAllBrowserViews: (reason: 'lifecycle') => hideAllBrowserViews(host, reason),
-      hideBrowserScrim: () => {},
+      hideBrowserScrim: () => hideBrowserScrim(host),
       syncAllSessionBackgroundThrottling: () => syncAllSessionBackgroundThrottling(host),
       hasOperatingBrowserSessions: () => host.hasOperatingBrowserSessions(),
       releaseBrowserViewsForClosedWindow: (contentView: ContentView) =>

@@ -4,6 +4,7 @@ import type { BrowserWorkbench } from './workbench.js';
 
 /** A smaller change of the zoom is not worth the page's new layout while a pane is being resized. */
 const ZOOM_STEP = 0.02;
+const CORNER_RADIUS = 10;
 
 /** The UI's rectangle as bounds of a native view; what is missing counts as 0. */
 export function boundsOf(rect: Partial<SurfaceRect>): Rectangle {
@@ -25,6 +26,14 @@ export function paneBounds(host: BrowserWorkbench, sessionId: string): Rectangle
   if (pane) return pane;
   const [width, height] = host.mainWindow?.getContentSize() ?? [0, 0];
   return { x: 0, y: 0, width, height };
+}
+
+export function roundCorners(view: WebContentsView): void {
+  try {
+    view.setBorderRadius?.(CORNER_RADIUS);
+  } catch {
+    // Square corners do.
+  }
 }
 
 /** A page in a narrow pane is shown smaller, never larger. */

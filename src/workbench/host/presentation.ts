@@ -1,6 +1,7 @@
 import { errorText } from '../../base/text.js';
 import type { PresentationPhase, PresentationSnapshot } from '../model/index.js';
 import { boundsOf } from './pane.js';
+import { ensureScrimOnTop } from './scrim.js';
 import type { BrowserWorkbench } from './workbench.js';
 
 /** In these the page is still to be shown; attached and invisible, it can already paint its first frame. */
@@ -27,7 +28,11 @@ export function reconcileBrowserPresentation(host: BrowserWorkbench, sessionId: 
   const rect = browserPresentation.surfaceRect(sessionId) ?? host.lastHostRect.get(sessionId);
   const bounds = boundsOf(rect ?? {});
   if (rect) view.setBounds(bounds);
-  if (snapshot.nativeVisible && bounds.width > 0 && bounds.height > 0) return lifecycle.show(view);
+  if (snapshot.nativeVisible && bounds.width > 0 && bounds.height > 0) {
+    const isShown = lifecycle.show(view);
+    ensureScrimOnTop(host);
+    return isShown;
+  }
   if (PREPARED_PHASES.includes(snapshot.phase)) lifecycle.prepare(view);
   else lifecycle.detach(view);
   return false;

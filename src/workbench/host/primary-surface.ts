@@ -6,9 +6,12 @@ import {
   type PresentationSnapshot,
   type SurfaceRect,
 } from '../model/index.js';
+import { _reconcileOverviewCatchers } from './click-catchers.js';
+import { clearTransientBrowserPins } from './control-pins.js';
 import { evictView } from './eviction.js';
 import { boundsOf, followFitZoom } from './pane.js';
 import { reconcileBrowserPresentation, reconciledSnapshot } from './presentation.js';
+import { destroyBrowserScrim } from './scrim.js';
 import type { BrowserWorkbench } from './workbench.js';
 
 const OWNER_ID_LIMIT = 128;
@@ -110,6 +113,7 @@ export function hideAllBrowserViews(host: BrowserWorkbench, reason = 'layout'): 
   }
   host.overviewTileIds.clear();
   host.overviewTileRects.clear();
+  _reconcileOverviewCatchers(host, host.overviewTileIds);
   for (const view of host.browserViews.values()) host.browserViewLifecycle.detach(view);
   return true;
 }
@@ -119,6 +123,9 @@ export function releaseBrowserViewsForClosedWindow(host: BrowserWorkbench, conte
   hideAllBrowserViews(host, 'lifecycle');
   for (const tabId of [...host.browserViews.keys()]) evictView(host, tabId, 'window-close');
   host.browserViewLifecycle.releaseHost(contentView);
+  _reconcileOverviewCatchers(host, new Set());
+  destroyBrowserScrim(host);
+  void clearTransientBrowserPins(host, 'window-close');
 }
 
 /** The user acts in a session; when the agent works there, it is told. Answers whether it was. */

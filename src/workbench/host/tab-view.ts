@@ -1,12 +1,10 @@
 import { installBrowserRequestGuard } from '../../browser-runtime/index.js';
 import type { WebContentsView } from '../../engine/contract.js';
 import type { TabViewOptions } from '../model/index.js';
-import { applyFitZoom, paneBounds } from './pane.js';
+import { applyFitZoom, paneBounds, roundCorners } from './pane.js';
 import { partitionOf } from './partitions.js';
 import { TabPage } from './tab-page.js';
 import type { BrowserWorkbench } from './workbench.js';
-
-const CORNER_RADIUS = 10;
 
 /**
  * Builds a tab's native view, enters it into the registry and starts its first load. The only place where one is made.
@@ -23,7 +21,8 @@ export function _createTabView(
   const { browserPresentation, browserResourceGovernor, browserTabManager, browserViewLifecycle } = host;
   if (!options.admitted) browserResourceGovernor.evictToAdmit();
   const { maxTotalViews } = host.limits;
-  if (host.browserViews.size + browserViewLifecycle.pendingViews().length >= maxTotalViews) {
+  const closing = browserViewLifecycle.pendingViews().filter((view) => !host.overlayViews.has(view));
+  if (host.browserViews.size + closing.length >= maxTotalViews) {
     throw new Error(`Browser view limit reached (${maxTotalViews})`);
   }
   const session = partitionOf(host, sessionId);
@@ -93,14 +92,6 @@ function newView(host: BrowserWorkbench, sessionId: string): WebContentsView {
       backgroundThrottling: !host.isSessionOperating(sessionId),
     },
   });
-}
-
-function roundCorners(view: WebContentsView): void {
-  try {
-    view.setBorderRadius?.(CORNER_RADIUS);
-  } catch {
-    // Square corners do.
-  }
 }
 
 function restore(map: Map<string, number>, tabId: string, value: number | undefined): void {

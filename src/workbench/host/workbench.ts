@@ -66,10 +66,19 @@ export class BrowserWorkbench {
   readonly partitionReapPromises = new Map<string, Promise<void>>();
   readonly overviewTileIds = new Set<string>();
   readonly overviewTileRects = new Map<string, SurfaceRect>();
+  /** The clear views that take the clicks meant for live tiles, by session. */
+  readonly overviewCatchers = new Map<string, WebContentsView>();
+  /** What a click on a catcher opens, by the id of the catcher's page. */
+  readonly overviewCatcherOpenTarget = new Map<number, string>();
   /** The UI component that a session's page lies over. */
   readonly browserSurfaceOwnerBySession = new Map<string, string>();
   /** The session that the user looks at. */
   foregroundSessionKey: string | null = null;
+
+  /** Views of the shell's own above the visited pages. */
+  readonly overlayViews = new WeakSet<object>();
+  scrimView: WebContentsView | null = null;
+  scrimVisible = false;
 
   browserRuntime: ElectronBrowserRuntime | null = null;
   browserRuntimeServerPromise: Promise<RunningServer> | null = null;

@@ -22,16 +22,22 @@ export async function startBrowser(options: Parameters<typeof startEngine>[0] = 
   const log: string[] = [];
   /** What the UI page was told, as it was at that moment. */
   const events: { type: string; payload: Record<string, unknown> }[] = [];
+  /** The other messages to the UI page, each with its channel. */
+  const messages: unknown[][] = [];
   const browser = setUpBrowser({
     engine,
     getMainWindow: () => state.window,
     send: (channel, ...payload) => {
       if (channel === 'quor:browser:event') events.push(structuredClone(payload[0]) as (typeof events)[number]);
+      else messages.push([channel, ...payload]);
     },
     log: (text) => log.push(text),
     isAppQuitting: () => state.isAppQuitting,
     protectedFiles: { protectedFileRoots: [engine.userData], sensitiveFileBlockReason: () => null },
   });
+  for (const [channel, handler] of Object.entries(browser.messageHandlers)) {
+    engine.ipcMain.on(channel, (event, message) => handler(event, message));
+  }
   await openWindow();
   let stopped: Promise<number> | undefined;
   return {
@@ -40,6 +46,7 @@ export async function startBrowser(options: Parameters<typeof startEngine>[0] = 
     state,
     log,
     events,
+    messages,
     browser,
     host: browser.host,
     /** One request of the UI page. */

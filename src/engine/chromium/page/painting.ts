@@ -19,15 +19,25 @@ export class Painting {
     this.#browser = browser;
   }
 
-  /** A hidden page paints nothing, so it lies under the window's own page for as long as a picture takes. */
+  /**
+   * A hidden page paints nothing, so it lies under the window's own page for as long as a picture takes. `use` takes it,
+   * and may be called more than once.
+   */
   async during<T>(use: () => Promise<T>): Promise<T> {
     this.#begin();
     const next = (session: ProtocolSession) => session.post('Page.captureScreenshot', { format: 'jpeg', quality: 1 });
     // Out of a minimised window a picture comes only with the request for the next one.
     const timer = this.#browser.window.isMinimized ? setInterval(() => this.#page.run(next), NEXT_PICTURE) : undefined;
+    let ask = () => {};
     try {
-      return await use();
+      return await new Promise((resolve, reject) => {
+        ask = () => void use().then(resolve, reject);
+        // Chromium forgets what it was asked for while the page was on its way to another document.
+        this.#page.on('dom-ready', ask);
+        ask();
+      });
     } finally {
+      this.#page.removeListener('dom-ready', ask);
       clearInterval(timer);
       this.#end();
     }
