@@ -43,7 +43,11 @@ export function browserHandlers(host: BrowserWorkbench) {
     },
     'quor:browser:switchTab': (request: unknown) => {
       const { id, tabId } = fieldsOf(request);
-      return { ok: tabs.setActiveTab(textOf(id), textOf(tabId), 'user') };
+      const ok = tabs.setActiveTab(textOf(id), textOf(tabId), 'user');
+      // Who picks a page wants to use it. One that is still to appear must not take the keys later.
+      const view = host.browserViews.get(textOf(tabId));
+      if (ok && host.browserViewLifecycle.isVisible(view)) view?.webContents?.focus();
+      return { ok };
     },
     'quor:browser:reorderTab': (request: unknown) => {
       const { id, tabId, toIndex } = fieldsOf(request);

@@ -6,7 +6,7 @@ import { PANE, type RunningBrowser, startBrowser, until } from './running-browse
 let browser: RunningBrowser;
 let site: Site;
 before(async () => {
-  site = await startSite();
+  site = await startSite({ '/field': '<input autofocus>', '/never': () => {} });
   browser = await startBrowser();
 });
 after(async () => {
@@ -44,4 +44,24 @@ test('A session is created, shown in its place, and its tabs open, switch, move 
   assert.equal(ask('quor:browser:detachSurface', { id, reason: 'overlay', ownerId: 'other' }).stale, true);
   assert.equal(ask('quor:browser:detachSurface', { id, reason: 'overlay', ownerId: 'ui' }).ok, true);
   assert.deepEqual(shown(), []);
+});
+
+test('The keys go to the page that the user picks, and not to one that is loading', async () => {
+  const { ask, engine, host, lastEvent, shown, state } = browser;
+  const session = 'keys';
+  await ask('quor:browser:newTab', { id: session, url: site.url('/field') });
+  ask('quor:browser:present', { id: session, rect: PANE });
+  await until('the page is shown', () => shown().join() === session);
+  const { tabId } = await ask('quor:browser:newTab', { id: session, url: site.url('/other') });
+  await until('the other page is shown', () => shown().join() === tabId);
+  ask('quor:browser:navigate', { id: session, url: site.url('/never') });
+  await until('it is loading', () => lastEvent('nav.state')!.loading);
+  host.livePage(tabId!)!.focus();
+  await until('the UI has the keys', () => state.window!.webContents.isFocused());
+
+  ask('quor:browser:switchTab', { id: session, tabId: session });
+  const page = host.livePage(session)!;
+  await until('the page has them', () => page.executeJavaScript('document.hasFocus()'));
+  await engine.test.press(state.window!, 'q');
+  assert.equal(await page.executeJavaScript('document.querySelector("input").value'), 'q');
 });
