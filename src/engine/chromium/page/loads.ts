@@ -70,11 +70,14 @@ export class Loads {
     const { navigation, dialog } = this.#page;
     const isThere = navigation.url !== '' && !this.#page.isCrashed();
     dialog.answer();
-    this.#page.revive();
-    if (!isThere || navigation.isLeaving) return;
+    if (!isThere || navigation.isLeaving) {
+      this.#page.revive();
+      return;
+    }
     this.#page.hold(async (session) => {
-      if (await endHungScript(session)) return;
-      await this.#page.restart(session);
+      if (!(await endHungScript(session))) await this.#page.restart(session);
+      // It may have crashed just now.
+      this.#page.revive();
     });
   }
 

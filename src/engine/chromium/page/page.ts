@@ -292,7 +292,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     // The answer is the crash.
     await Promise.all([gone, session.send('Page.crash').catch(() => {})]);
     this.#restarted = null;
-    this.revive();
   }
 
   processGone(status: string, exitCode: number): void {
