@@ -102,13 +102,18 @@ test('What was being written is still there after the window was closed', async 
   const userData = mkdtempSync(join(tmpdir(), 'quor-draft-'));
   t.after(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }));
   const draft = `document.querySelector('.composer textarea')`;
-  const first = await startShell({ userData });
-  await first.ui.evaluate(`${draft}.value = 'half a thought'; quorDesktop.windowControls.close()`).catch(() => {
-    // The page may go before it can answer.
-  });
-  assert.equal(await first.exited, 0);
-  assert.ok(first.log().some((line) => line.endsWith('renderer quit flush released (renderer-ack)')));
-  const second = await startShell({ userData });
-  assert.equal(await second.ui.evaluate(`${draft}.value`), 'half a thought');
-  await second.stop();
+  for (const [way, found] of [
+    ['quorDesktop.windowControls.close()', ''],
+    ['close()', 'half a thought'],
+    ['close()', 'half a thought, half a thought'],
+  ]) {
+    const one = await startShell({ userData });
+    assert.equal(await one.ui.evaluate(`${draft}.value`), found);
+    const more = found ? ', half a thought' : 'half a thought';
+    await one.ui.evaluate(`${draft}.value += '${more}'; ${way}`).catch(() => {
+      // The page may go before it can answer.
+    });
+    assert.equal(await one.exited, 0);
+    assert.ok(one.log().some((line) => line.endsWith('renderer quit flush released (renderer-ack)')));
+  }
 });

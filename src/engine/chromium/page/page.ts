@@ -73,6 +73,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   /** Pages that opened each other share a process. */
   readonly family: Set<Page>;
   openHandler: WindowOpenHandler | null = null;
+  /** Its own script wants to close it. */
+  onClose: () => void = () => this.destroy();
   /** Targets that the shell's debugger has heard of. */
   readonly toldTargets = new Set<string>();
   readonly #browser: Browser;
@@ -246,7 +248,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   #hear(report: HostReport): void {
-    if (report.report === 'close') this.destroy();
+    if (report.report === 'close') this.onClose();
     else if (report.report === 'exit' && !this.targetId) this.#beginAgain();
     else if (report.report === 'glass') this.input.glass.hear(report);
     else if (report.report === 'popup') this.#browser.popups.requested(this, report);

@@ -79,6 +79,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
       if (!this.#destroyed) this.emit('ready-to-show', createEvent());
     });
     this.webContents.once('destroyed', () => this.destroy());
+    this.webContents.onClose = () => this.close();
     parts.windows.add(this);
     if (this.#isPrimary) {
       browser.window.onResize = (size) => this.#resizing(size);
