@@ -7,6 +7,8 @@ import { resolveTimeoutMs } from './timeout.js';
 export const SESSION_TOKEN_HEADER = 'X-Quor-Session-Token';
 
 const SAMPLE_MAX_CHARS = 200;
+/** Half of what a text can hold; no service answers with nearly as much. */
+const ANSWER_MAX_BYTES = 256 * 1_048_576;
 
 export interface FetchJsonOptions {
   method?: string | undefined;
@@ -14,6 +16,8 @@ export interface FetchJsonOptions {
   body?: unknown;
   /** How long the connection may be silent; an answer that keeps arriving is not cut off. */
   timeoutMs?: unknown;
+  /** A longer answer is broken off. */
+  maxBytes?: number;
   /** Signs the call as the shell's own; only the backend's private support paths accept that. */
   diagnosticSigningKey?: KeyObject | undefined;
   signal?: AbortSignal | undefined;
@@ -48,17 +52,20 @@ export async function fetchJson(url: string, token: string, options: FetchJsonOp
   headers[SESSION_TOKEN_HEADER] = token;
   if (body) headers['Content-Length'] = body.length;
 
-  const answer = await send(
-    target,
-    { method, headers, signal: options.signal },
-    body,
-    resolveTimeoutMs(options.timeoutMs),
-  );
+  const answer = await send(target, { method, headers, signal: options.signal }, body, {
+    timeoutMs: resolveTimeoutMs(options.timeoutMs),
+    maxBytes: options.maxBytes ?? ANSWER_MAX_BYTES,
+  });
   // A backend may echo the request; the token must not travel on in an error's text.
   return readAnswer(answer, url, (text) => (token ? text.replaceAll(token, '[REDACTED_TOKEN]') : text));
 }
 
-function send(target: URL, options: http.RequestOptions, body: Uint8Array | null, timeoutMs: number): Promise<Answer> {
+function send(
+  target: URL,
+  options: http.RequestOptions,
+  body: Uint8Array | null,
+  { timeoutMs, maxBytes }: { timeoutMs: number; maxBytes: number },
+): Promise<Answer> {
   if (target.protocol !== 'http:' && target.protocol !== 'https:') {
     return Promise.reject(new Error(`Unsupported Quor backend URL protocol: ${target.protocol}`));
   }
@@ -78,7 +85,16 @@ function send(target: URL, options: http.RequestOptions, body: Uint8Array | null
     request.on('close', () => reject(new Error('Quor backend closed the connection without an answer')));
     request.on('response', (response) => {
       const chunks: Buffer[] = [];
-      response.on('data', (chunk: Buffer) => chunks.push(chunk));
+      let length = 0;
+      const checkLength = (bytes: number) => {
+        if (bytes > maxBytes) request.destroy(new Error(`Quor backend answered with more than ${maxBytes} bytes`));
+      };
+      checkLength(Number(response.headers['content-length']));
+      response.on('data', (chunk: Buffer) => {
+        length += chunk.length;
+        chunks.push(chunk);
+        checkLength(length);
+      });
       response.on('error', reject);
       response.on('end', () =>
         resolve({

@@ -6,6 +6,8 @@ import { fetchJson } from './json-client.js';
 export const READY_TIMEOUT_MS = 90_000;
 
 const POLL_INTERVAL_MS = 500;
+/** Whatever has taken the backend's port may send without end. */
+const STATUS_MAX_BYTES = 1_048_576;
 
 /** Resolves when the backend answers its status check. An attempt begun before the deadline may finish after it. */
 export async function waitForQuor(
@@ -18,7 +20,7 @@ export async function waitForQuor(
   let lastError: unknown;
   while (Date.now() <= deadline) {
     try {
-      await fetchJson(`${baseUrl}/api/status`, token, { signal });
+      await fetchJson(`${baseUrl}/api/status`, token, { signal, maxBytes: STATUS_MAX_BYTES });
       return;
     } catch (error) {
       // Refused connections and early error answers are what a starting backend looks like.

@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import test, { type TestContext } from 'node:test';
 import { type FetchJsonOptions, fetchJson } from '../../../src/shell/backend/json-client.js';
+import { waitForQuor } from '../../../src/shell/backend/readiness.js';
 import { backendUrl } from '../../../src/shell/backend/supervisor.js';
 import { resolveTimeoutMs } from '../../../src/shell/backend/timeout.js';
 
@@ -115,6 +116,21 @@ test('only silence ends a slow answer', async (t) => {
   ];
   for (const [asked, expected] of limits) assert.equal(resolveTimeoutMs(asked), expected);
   assert.equal(resolveTimeoutMs(undefined, 0), 15_000);
+});
+
+test('an answer without end is broken off, also that of the status check', async (t) => {
+  const { url } = await serve(t, (request, response) => {
+    if (request.url === '/huge') return response.writeHead(200, { 'content-length': 600_000_000 }).write('"');
+    const go = () => {
+      while (response.write(Buffer.alloc(65_536, ' ')));
+      response.once('drain', go);
+    };
+    go();
+  });
+  const message = 'Quor backend answered with more than 200000 bytes';
+  await assert.rejects(fetchJson(url, 't', { maxBytes: 200_000 }), { message });
+  await assert.rejects(fetchJson(`${url}/huge`, 't'), /more than 268435456 bytes/);
+  await assert.rejects(waitForQuor(url, 't', new AbortController().signal, 0), /answered with more than 1048576 bytes/);
 });
 
 test('a signed call proves itself, and is refused outside the private paths before anything is sent', async (t) => {
