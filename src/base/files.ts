@@ -1,4 +1,5 @@
-import { renameSync, statSync, type WriteFileOptions, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, statSync, type WriteFileOptions, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 
 /** True when the path, links followed, names a regular file. */
 export function fileExists(path: string): boolean {
@@ -17,6 +18,18 @@ export function directoryExists(path: string): boolean {
   } catch {
     // As above.
     return false;
+  }
+}
+
+/** Makes the folder with its parents. Node's own way never returns from places like /proc, where nobody can make any. */
+export function makeFolder(path: string, mode?: number): void {
+  if (directoryExists(path)) return;
+  if (!existsSync(dirname(path))) makeFolder(dirname(path), mode);
+  try {
+    mkdirSync(path, { mode });
+  } catch (error) {
+    // Another process may have made it meanwhile.
+    if (!directoryExists(path)) throw error;
   }
 }
 

@@ -4,7 +4,6 @@ import {
   fchmodSync,
   fstatSync,
   lstatSync,
-  mkdirSync,
   openSync,
   renameSync,
   rmSync,
@@ -12,6 +11,7 @@ import {
 } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { makeFolder } from './files.js';
 
 export interface RotationOptions {
   /** Size limit of the live file in bytes. */
@@ -86,7 +86,7 @@ function prepare(filePath: string, chunk: string | Uint8Array, options: Rotation
   const backups = Math.max(0, Math.floor(Number(options.backups) || 0));
   const bytes = typeof chunk === 'string' ? Buffer.from(chunk) : chunk;
   const data = bytes.length > maxBytes ? bytes.subarray(-maxBytes) : bytes;
-  mkdirSync(dirname(filePath), { recursive: true, mode: FOLDER_MODE });
+  makeFolder(dirname(filePath), FOLDER_MODE);
   makeRoom(filePath, data.length, maxBytes, backups);
   return data;
 }

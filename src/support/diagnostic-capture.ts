@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { makeFolder } from '../base/files.js';
 import { errorText, textOf } from '../base/text.js';
 import type { App, Engine } from '../engine/contract.js';
 import { CrashDumpFolder } from './crash-dumps.js';
@@ -34,7 +34,7 @@ export interface CrashReporterSetup extends Build {
 export function startLocalCrashReporter(setup: CrashReporterSetup): { crashDumpsDir: string; started: boolean } {
   const crashDumpsDir = new CrashDumpFolder(setup.diagnosticsRoot).path;
   try {
-    mkdirSync(crashDumpsDir, { recursive: true, mode: 0o700 });
+    makeFolder(crashDumpsDir, 0o700);
     // Without this the dumps would land where nobody clears them, so its failure keeps the reporter off.
     setup.app.setPath('crashDumps', crashDumpsDir);
     setup.crashReporter.start({

@@ -5,7 +5,6 @@ import {
   copyFileSync,
   fsyncSync,
   lstatSync,
-  mkdirSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -14,6 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { makeFolder } from '../base/files.js';
 import type { DiagnosticRecord } from './diagnostic-record.js';
 
 export const DIAGNOSTIC_SCHEMA_VERSION = 1;
@@ -66,7 +66,7 @@ export class DiagnosticStateFile {
   }
 
   write(records: readonly DiagnosticRecord[]): void {
-    mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
+    makeFolder(this.#folder, 0o700);
     const text = `${JSON.stringify({ schemaVersion: DIAGNOSTIC_SCHEMA_VERSION, records }, null, 2)}\n`;
     this.#replace(BACKUP, text);
     this.#replace(PRIMARY, text);

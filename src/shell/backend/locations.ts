@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync } from 'node:fs';
-import { writeFileAtomic } from '../../base/files.js';
+import { readFileSync } from 'node:fs';
+import { makeFolder, writeFileAtomic } from '../../base/files.js';
 import { errorText } from '../../base/text.js';
 import { type Installation, isQuorSourceRoot, pathFromEnv, sourceRepoRoot } from './installation.js';
 import { pathsOf } from './machine.js';
@@ -122,7 +122,7 @@ export function writeDefaultProjectDir(dir: string | null, { machine, userData, 
   const { join, resolve } = pathsOf(machine.platform);
   const content = typeof dir === 'string' && dir ? { dir: resolve(dir) } : {};
   try {
-    mkdirSync(userData, { recursive: true });
+    makeFolder(userData);
     writeFileAtomic(join(userData, DEFAULT_PROJECT_DIR_CONFIG_FILENAME), JSON.stringify(content, null, 2));
   } catch (error) {
     log(`[settings] write default project dir failed: ${errorText(error)}`);

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { makeFolder } from '../../base/files.js';
 import { errorText } from '../../base/text.js';
 import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
 import type { Engine } from '../../engine/contract.js';
@@ -52,7 +52,7 @@ export function desktopHandlers(options: DesktopHandlersOptions) {
 
 function createFolder(dir: string): void {
   try {
-    mkdirSync(dir, { recursive: true });
+    makeFolder(dir);
   } catch (error) {
     throw new Error(`Could not create directory: ${errorText(error)}`);
   }

@@ -1,5 +1,5 @@
-import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { makeFolder } from '../../base/files.js';
 import type { SendToPage } from '../../bridge/index.js';
 import type { App, BrowserWindow, Engine } from '../../engine/contract.js';
 import { openSupportDiagnostics, type SupportDiagnostics } from '../../support/index.js';
@@ -102,7 +102,7 @@ function overrideUserData(app: App): void {
   const folder = process.env.QUOR_DESKTOP_USER_DATA_DIR;
   if (!folder) return;
   // A failure ends the start: going on would touch the data that the user wanted left alone.
-  mkdirSync(resolve(folder), { recursive: true });
+  makeFolder(resolve(folder));
   app.setPath('userData', resolve(folder));
 }
 

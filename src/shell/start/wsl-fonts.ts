@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { directoryExists } from '../../base/files.js';
+import { directoryExists, makeFolder } from '../../base/files.js';
 import { errorText } from '../../base/text.js';
 
 const FONT_FOLDERS = ['/mnt/c/Windows/Fonts', '/mnt/c/windows/fonts'];
@@ -22,7 +22,7 @@ export function ensureWslWindowsFonts(options: WslFontOptions): void {
   const file = join(userHome, '.config', 'fontconfig', 'conf.d', '99-quor-wsl-windows-fonts.conf');
   if (readText(file).includes(folder)) return;
   try {
-    mkdirSync(dirname(file), { recursive: true });
+    makeFolder(dirname(file));
     writeFileSync(
       file,
       `<?xml version="1.0"?>

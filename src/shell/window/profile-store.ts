@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { writeFileAtomic } from '../../base/files.js';
+import { makeFolder, writeFileAtomic } from '../../base/files.js';
 import type { WindowProfile } from '../../bridge/index.js';
 import type { Rectangle } from '../../engine/contract.js';
 import { parseWorkspaceWindowState, type WorkspaceWindowState } from './geometry.js';
@@ -62,7 +62,7 @@ export class ProfileStore {
   #write(name: string, text: string, write: (path: string, text: string) => void): void {
     const path = join(this.#home, name);
     try {
-      mkdirSync(dirname(path), { recursive: true });
+      makeFolder(dirname(path));
       write(path, text);
     } catch {
       // The next start falls back to a default.

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { makeFolder } from '../../../base/files.js';
 
 const PERSISTENT = 'persist:';
 const REMOVED = '.removed';
@@ -24,7 +25,7 @@ export class PartitionFolders {
     if (!name.startsWith(PERSISTENT)) return null;
     const plain = name.slice(PERSISTENT.length);
     if (plain !== basename(plain)) throw new Error(`'${plain}' can't name a partition`);
-    mkdirSync(join(this.#userData, 'Partitions', plain), { recursive: true });
+    makeFolder(join(this.#userData, 'Partitions', plain));
     return join(this.#appFolder(), folderName(plain));
   }
 
