@@ -14,7 +14,7 @@ export const HOST_ORIGIN = 'isolated-app://pdbvoymds75yb7dqkgtjwut7kw4kymyoft7hq
 const APP_ID = `${HOST_ORIGIN}/`;
 /** What Chromium makes of the address above. */
 const INSTALLED_ID = 'ceklgiafgihkgikhipkdhknjhmmdenlp';
-/** By then a window that Chromium was told to open is not coming: the profile has lost the app. */
+/** A window that Chromium was told to open and that isn't there by then may never come: the profile may have lost the app. */
 const OPENING_LIMIT_MS = 5000;
 const BINDING = 'quorHostReport';
 const HOST = 'quorHost';
@@ -53,8 +53,14 @@ export class Host {
         if ((type === 'app' || type === 'page') && url.startsWith(APP_ID)) resolve(id);
       });
       root.post('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }, { type: 'app' }] });
-      if (isOpening) timer = setTimeout(() => launch(root).catch(reject), OPENING_LIMIT_MS);
-      else launch(root).catch(reject);
+      const install = () => launch(root).catch(reject);
+      if (!isOpening) install();
+      // A Chromium that is only slow would open a second window.
+      else
+        timer = setTimeout(
+          () => root.send('PWA.getOsAppState', { manifestId: APP_ID }).catch(install),
+          OPENING_LIMIT_MS,
+        );
     });
     clearTimeout(timer);
     const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
@@ -156,11 +162,8 @@ export class Host {
 }
 
 async function launch(root: ProtocolSession): Promise<void> {
-  await root.send('PWA.launch', { manifestId: APP_ID }).catch(async () => {
-    // A fresh profile does not know the app yet.
-    await root.send('PWA.install', { manifestId: APP_ID, installUrlOrBundleUrl: 'http://shell.localhost/' });
-    await root.send('PWA.launch', { manifestId: APP_ID });
-  });
+  await root.send('PWA.install', { manifestId: APP_ID, installUrlOrBundleUrl: 'http://shell.localhost/' });
+  await root.send('PWA.launch', { manifestId: APP_ID });
 }
 
 /** Opens the window with Chromium itself, which is quicker, in a profile that knows the app. */

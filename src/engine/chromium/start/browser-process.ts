@@ -10,7 +10,7 @@ import { Connection } from '../protocol/connection.js';
 const OLDEST_CHROMIUM = 140;
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
 /** A start that has not answered by then never will. */
-const START_LIMIT_MS = 30_000;
+const START_LIMIT_MS = 60_000;
 /** A process that ends closes its pipes a little before. */
 const LAST_BREATH_MS = 1000;
 
@@ -128,7 +128,7 @@ export async function finishStart<T>(chromium: Chromium, answers: Promise<T>): P
   const { connection, ended } = chromium;
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new EngineStartError('Chromium did not answer within 30 s.')), START_LIMIT_MS);
+    timer = setTimeout(() => reject(new EngineStartError('Chromium did not answer within a minute.')), START_LIMIT_MS);
   });
   const gone = ended.then((how): never => {
     const words = chromium.lastWords();

@@ -7,7 +7,7 @@ import { UNSEEN_VIEW } from '../host/surface.js';
 import { Requests } from '../partition/requests.js';
 import { DEFAULT_PARTITION, FILES_HOST, FIRST_VIEW, startAddress, viewStartingAt } from '../protocol/addresses.js';
 import { type Chromium, checkVersion, findChromium, finishStart, startChromium } from './browser-process.js';
-import { keepPagesFromMailProgram } from './mail-links.js';
+import { preparePreferences } from './preferences.js';
 import { freeProfile } from './profile-holder.js';
 
 export interface LaunchOptions {
@@ -45,7 +45,7 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
   const program = findChromium(process.env);
   const [server] = await Promise.all([startHostServer(), freeProfile(options.userData)]);
   try {
-    keepPagesFromMailProgram(options.userData);
+    preparePreferences(options.userData);
     const opening = openingSwitch(options.userData);
     const switches = [opening ?? '--no-startup-window', ...options.switches];
     const chromium = startChromium(program, { ...options, switches, hostPort: server.port });
