@@ -1,10 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { chmodSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { makeFolder } from '../../../base/files.js';
 import { type InstanceMessage, receiveMessages } from './instance-message.js';
 import { isRunningSince, ownStart } from './process-start.js';
+
+export type SecondInstanceListener = (argv: string[], cwd: string) => Promise<void>;
 
 export interface InstanceLockOptions {
   /** The user-data folder that only one process may use. It is made when missing. */
@@ -23,8 +26,8 @@ interface Holder {
   address: string;
 }
 
-/** A holder that starts or ends may not answer for a moment; then the second process gives up. In milliseconds. */
-const PATIENCE = 10_000;
+/** One that ends may take as long to close Chromium; of one that hangs the second process gives up then. In milliseconds. */
+const PATIENCE = 20_000;
 /** Longer addresses of local sockets are cut off or refused. In bytes. */
 const LONGEST_ADDRESS = 100;
 
@@ -40,12 +43,12 @@ export class InstanceLock {
   /**
    * True when this process holds the lock from now on, or did before. False when another one does; that one has
    * received this one's command line then, unless it doesn't react at all. `onSecondInstance` hears of later processes,
-   * which end at that moment.
+   * which end when it is done. While it isn't they wait, and one of them takes over when this process ends.
    */
-  acquire(onSecondInstance: (argv: string[], cwd: string) => void): boolean {
+  acquire(onSecondInstance: SecondInstanceListener): boolean {
     if (this.#release) return true;
     const { folder, argv, cwd } = this.#options;
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    makeFolder(folder, 0o700);
     const path = join(folder, 'instance.lock');
     const self = { pid: process.pid, start: ownStart(), id: randomUUID(), address: addressIn(folder) };
     const limit = performance.now() + PATIENCE;
@@ -72,10 +75,10 @@ export class InstanceLock {
 }
 
 /** Listens for later processes, and answers how to give the lock back. */
-function hold(path: string, address: string, onSecondInstance: (argv: string[], cwd: string) => void): () => void {
+function hold(path: string, address: string, onSecondInstance: SecondInstanceListener): () => void {
   const isFile = process.platform !== 'win32';
   if (isFile) {
-    mkdirSync(dirname(address), { recursive: true, mode: 0o700 });
+    makeFolder(dirname(address), 0o700);
     // Left behind by a holder that was killed.
     rmSync(address, { force: true });
   }
@@ -103,16 +106,12 @@ function addressIn(folder: string): string {
  */
 function take(path: string, self: Holder): Holder | null {
   for (;;) {
-    const draft = `${path}.${process.pid}.new`;
-    writeFileSync(draft, JSON.stringify(self), { mode: 0o600 });
     try {
       // Unlike a file that is opened and then written, a link appears with its content.
-      linkSync(draft, path);
+      withDraft(path, self, (draft) => linkSync(draft, path));
       return null;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-    } finally {
-      rmSync(draft, { force: true });
     }
     const owner = read(path);
     if (!owner) continue;
@@ -124,12 +123,22 @@ function take(path: string, self: Holder): Holder | null {
     }
     try {
       if (read(path)?.id !== owner.id) continue;
-      writeFileSync(draft, JSON.stringify(self), { mode: 0o600 });
-      renameSync(draft, path);
+      withDraft(path, self, (draft) => renameSync(draft, path));
       return null;
     } finally {
       rmSync(guard, { force: true });
     }
+  }
+}
+
+/** Nothing is left of a file that could not be written or used. */
+function withDraft(path: string, self: Holder, use: (draft: string) => void): void {
+  const draft = `${path}.${process.pid}.new`;
+  try {
+    writeFileSync(draft, JSON.stringify(self), { mode: 0o600 });
+    use(draft);
+  } finally {
+    rmSync(draft, { force: true });
   }
 }
 

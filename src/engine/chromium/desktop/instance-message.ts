@@ -12,8 +12,11 @@ const RECEIPT = 'received\n';
 /** For one connection, in milliseconds. */
 const TIME_LIMIT = 10_000;
 
-/** Listens from this call on, so a message that comes before the event loop turns is not lost. */
-export function receiveMessages(address: string, receive: (message: InstanceMessage) => void): Server {
+/**
+ * Listens from this call on, so a message that comes before the event loop turns is not lost. It counts as received when
+ * `receive` is done with it.
+ */
+export function receiveMessages(address: string, receive: (message: InstanceMessage) => Promise<void>): Server {
   const server = createServer((socket) => {
     let text = '';
     socket.setEncoding('utf8').setTimeout(TIME_LIMIT, () => socket.destroy());
@@ -25,8 +28,10 @@ export function receiveMessages(address: string, receive: (message: InstanceMess
       if (!text.endsWith('\n')) return;
       const message = parse(text);
       if (!message) return void socket.destroy();
-      socket.end(RECEIPT);
-      receive(message);
+      receive(message).then(
+        () => socket.end(RECEIPT),
+        () => socket.destroy(),
+      );
     });
     socket.unref();
   });

@@ -6,6 +6,9 @@ import { createCancellableEvent, createEvent, TypedEmitter } from '../protocol/e
 import type { Window } from '../window/window.js';
 import { memoryOf } from './process-memory.js';
 
+/** Listeners that hold a quit let it go on within this time, or not at all. */
+const HELD_QUIT_MS = 10_000;
+
 export interface AppParts {
   appPath: string;
   version: string;
@@ -36,6 +39,8 @@ export class Application extends TypedEmitter<AppEvents> implements App {
   #ended = false;
   #isQuitting = false;
   #exitCode = 0;
+  /** Resolved unless this application is quitting: a start that came in between would be lost with it. */
+  #isStaying = Promise.resolve();
 
   constructor(parts: AppParts) {
     super();
@@ -64,7 +69,8 @@ export class Application extends TypedEmitter<AppEvents> implements App {
 
   requestSingleInstanceLock(): boolean {
     this.#lock ??= this.#parts.lock(this.#paths.userData);
-    return this.#lock.acquire((argv, cwd) => {
+    return this.#lock.acquire(async (argv, cwd) => {
+      await this.#isStaying;
       this.whenReady().then(() => this.emit('second-instance', createEvent(), argv, cwd));
     });
   }
@@ -75,6 +81,12 @@ export class Application extends TypedEmitter<AppEvents> implements App {
 
   quit(): void {
     if (this.#ended) return;
+    this.#isStaying = new Promise((resolve) => {
+      const calledOff = () => {
+        if (!this.#ended) resolve();
+      };
+      setTimeout(calledOff, HELD_QUIT_MS).unref();
+    });
     const event = createCancellableEvent();
     this.emit('before-quit', event);
     if (event.defaultPrevented || this.#ended) return;

@@ -68,6 +68,20 @@ test('a second process hands its command line to the first before it ends', asyn
   }
 });
 
+test('a process that comes while the holder ends takes over', async (t) => {
+  const folder = temporaryFolder(t);
+  const first = await prepare(t, folder, 'first');
+  assert.equal(await ask(first), true);
+  const ending = once(first, 'message');
+  first.send('be slow to end');
+  await ending;
+  const heard = once(first, 'message');
+  const second = ask(await prepare(t, folder, 'second'));
+  await heard;
+  await end(first);
+  assert.equal(await second, true);
+});
+
 test('what a killed process left behind does not count, even when its process id is used again', async (t) => {
   const folder = temporaryFolder(t);
   const killed = await prepare(t, folder, 'killed');
