@@ -66,4 +66,11 @@ function hasDisplay(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
-if (process.argv[1] && import.meta.url === pathToFileURL(realpathSync(process.argv[1])).href) await main();
+if (process.argv[1] && import.meta.url === pathToFileURL(realpathSync(process.argv[1])).href) {
+  await main().catch((error: NodeJS.ErrnoException) => {
+    // What the system refuses, such as a folder for the user's data, is for the user to mend.
+    if (!error.syscall) throw error;
+    console.error(`Quor can't start: ${error.message}.`);
+    process.exit(1);
+  });
+}

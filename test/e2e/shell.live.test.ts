@@ -1,5 +1,10 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 import { startShell } from '../harness/shell.js';
 
 test('the shell starts, serves its page and its backend, and leaves nothing behind', async () => {
@@ -17,4 +22,24 @@ test('the shell starts, serves its page and its backend, and leaves nothing behi
   const log = shell.log().join('\n');
   assert.match(log, /Quor backend is ready/);
   assert.ok(!log.includes(environment.QUOR_DESKTOP_SESSION_TOKEN!));
+});
+
+test('a folder that can not hold the data ends the start with one sentence', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-unusable-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const file = join(folder, 'file');
+  writeFileSync(file, '');
+  const program = fileURLToPath(new URL('../../src/main.js', import.meta.url));
+  const cases = [
+    [file, 'EEXIST'],
+    // The system lets nobody make a file or folder there.
+    ...(process.platform === 'linux' ? [['/proc/x'], ['/proc']] : []),
+  ];
+  for (const [userData, code = 'ENOENT'] of cases) {
+    const env = { ...process.env, HOME: folder, QUOR_HOME: join(folder, 'home'), QUOR_DESKTOP_USER_DATA_DIR: userData };
+    const { status, stderr } = spawnSync(process.execPath, [program], { env, encoding: 'utf8' });
+    assert.match(stderr, new RegExp(`^Quor can't start: ${code}: .*'${userData}.*\\.\n$`));
+    assert.equal(status, 1);
+  }
+  assert.deepEqual(readdirSync(folder), ['file']);
 });

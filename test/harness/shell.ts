@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { PYTHON } from './python.js';
 import type { Members } from './shell-process.js';
 
 const here = dirname(fileURLToPath(import.meta.url));
@@ -73,6 +74,7 @@ export async function startShell(options: ShellOptions = {}): Promise<RunningShe
       HOME: made,
       QUOR_HOME: home,
       QUOR_DESKTOP_USER_DATA_DIR: userData,
+      QUOR_DESKTOP_PYTHON: PYTHON,
       QUOR_DESKTOP_QUOR_ROOT: options.backendRoot ?? join(repository, 'dev', 'backend'),
       QUOR_DESKTOP_WEB_DIST: options.ui ?? join(repository, 'dev', 'ui'),
       // Fault reports of failed starts must not leave the machine.

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -12,10 +11,9 @@ import { type Machine, thisMachine } from '../../../src/shell/backend/machine.js
 import { BackendSupervisor, type SupervisorOptions } from '../../../src/shell/backend/supervisor.js';
 import { DesktopLog } from '../../../src/shell/desktop-log.js';
 import { FaultReporter } from '../../../src/shell/fault-report.js';
+import { PYTHON } from '../../harness/python.js';
 
 export const DEV_BACKEND = join(process.cwd(), 'dev', 'backend');
-/** The real program: what the search path holds may be a script that starts others before it becomes Python. */
-const PYTHON = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], { encoding: 'utf8' }).trim();
 export const RUNTIME_TOKEN = 'runtime-token-0123456789-0123456789-0123456';
 
 /** Removed at the very end, since a log may write to them until then. */
