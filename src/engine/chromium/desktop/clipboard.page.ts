@@ -14,17 +14,26 @@ export function useClipboard<Name extends keyof ClipboardMembers>(
   name: Name,
   args: Parameters<ClipboardMembers[Name]>,
 ): unknown {
-  const { draw, toBase64 } = withPictures();
   const members: ClipboardMembers = {
     writeText: (text) => navigator.clipboard.writeText(text),
     readText: () => navigator.clipboard.readText(),
     writePicture: async (bytes) => {
-      const { blob } = await draw(bytes, { format: 'png' });
+      const png = await withPictures().encode(bytes, { format: 'png' });
+      const blob = new Blob([Uint8Array.from(atob(png.bytes), (letter) => letter.charCodeAt(0))], {
+        type: 'image/png',
+      });
       await navigator.clipboard.write([new ClipboardItem({ [blob.type]: blob })]);
     },
     readPicture: async () => {
       for (const item of await navigator.clipboard.read()) {
-        if (item.types.includes('image/png')) return toBase64(await item.getType('image/png'));
+        if (!item.types.includes('image/png')) continue;
+        const blob = await item.getType('image/png');
+        return new Promise((resolve, reject) => {
+          const reader = new FileReader();
+          reader.onload = () => resolve((reader.result as string).split(',')[1]!);
+          reader.onerror = () => reject(reader.error);
+          reader.readAsDataURL(blob);
+        });
       }
       return null;
     },

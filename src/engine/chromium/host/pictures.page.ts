@@ -30,11 +30,14 @@ export function pictures() {
     throw new Error('Could not read image');
   };
 
-  const draw = async (bytes: string, { format, quality = 90, maxWidth, area }: PictureForm) => {
+  /** Encodes at once: for a blob Chromium would wait until the page has nothing else to do. */
+  const encode = async (bytes: string, { format, quality = 90, maxWidth, area }: PictureForm) => {
     const image = await decode(bytes);
     const { x, y, width, height } = area ?? { x: 0, y: 0, width: image.naturalWidth, height: image.naturalHeight };
     const scale = Math.min(1, (maxWidth ?? width) / width);
-    const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)));
+    const canvas = document.createElement('canvas');
+    canvas.width = Math.max(1, Math.round(width * scale));
+    canvas.height = Math.max(1, Math.round(height * scale));
     const context = canvas.getContext('2d')!;
     if (format === 'jpeg') {
       // Which knows no transparency.
@@ -43,24 +46,13 @@ export function pictures() {
     }
     context.imageSmoothingQuality = 'high';
     context.drawImage(image, x, y, width, height, 0, 0, canvas.width, canvas.height);
-    const blob = await canvas.convertToBlob({ type: `image/${format}`, quality: quality / 100 });
-    return { width: canvas.width, height: canvas.height, blob };
+    const encoded = canvas.toDataURL(`image/${format}`, quality / 100);
+    return { width: canvas.width, height: canvas.height, bytes: encoded.slice(encoded.indexOf(',') + 1) };
   };
-
-  const toBase64 = (blob: Blob) =>
-    new Promise<string>((resolve, reject) => {
-      const reader = new FileReader();
-      reader.onload = () => resolve((reader.result as string).split(',')[1]!);
-      reader.onerror = () => reject(reader.error);
-      reader.readAsDataURL(blob);
-    });
-
-  return { draw, toBase64 };
+  return { encode };
 }
 
 /** Runs in the host page too. */
-export async function encode(withPictures: typeof pictures, bytes: string, form: PictureForm) {
-  const { draw, toBase64 } = withPictures();
-  const { blob, ...size } = await draw(bytes, form);
-  return { ...size, bytes: await toBase64(blob) };
+export function encode(withPictures: typeof pictures, bytes: string, form: PictureForm) {
+  return withPictures().encode(bytes, form);
 }
