@@ -60,8 +60,9 @@ export function leadToFiles(filesHost: string, isShells: boolean): void {
 export function openFiles(filesHost: string, isShells: boolean): void {
   if (location.hostname !== filesHost && !(isShells && self === top)) return;
   const { apply } = Reflect;
-  const inner = (url: unknown) => String(url).replace(/^\s*file:\/\/\//i, `http://${filesHost}/`);
+  const inner = (url: unknown) =>
+    url === undefined ? url : String(url).replace(/^\s*file:\/\/\//i, `http://${filesHost}/`);
   globalThis.open = new Proxy(globalThis.open, {
-    apply: (target, self, [url, ...rest]) => apply(target, self, url === undefined ? [] : [inner(url), ...rest]),
+    apply: (target, self, [url, ...rest]) => apply(target, self, [inner(url), ...rest]),
   });
 }
