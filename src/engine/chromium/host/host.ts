@@ -162,7 +162,10 @@ export class Host {
 }
 
 async function launch(root: ProtocolSession): Promise<void> {
-  await root.send('PWA.install', { manifestId: APP_ID, installUrlOrBundleUrl: 'http://shell.localhost/' });
+  const app = { manifestId: APP_ID, installUrlOrBundleUrl: 'http://shell.localhost/' };
+  await root.send('PWA.install', app).catch((error: Error) => {
+    if (!error.message.includes('already installed')) throw error;
+  });
   await root.send('PWA.launch', { manifestId: APP_ID });
 }
 

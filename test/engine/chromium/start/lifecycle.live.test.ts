@@ -121,6 +121,19 @@ test('a second process hands over its command line and ends', async () => {
   assert.equal(cwd, process.cwd());
 });
 
+test('a start that comes while the first one quits takes over', { skip: process.platform !== 'linux' }, async () => {
+  const first = start({}, 'hold');
+  await first.told('open');
+  process.kill(first.pid, 'SIGTERM');
+  await first.told('quitting');
+  const second = start();
+  const connections = () => readFileSync('/proc/net/unix', 'utf8').split(join(userData, 'instance.sock')).length - 2;
+  await until('the second one asks the first', connections);
+  first.child.send('go on');
+  assert.equal((await first.ended).code, 0);
+  await second.told('open');
+});
+
 test('a killed shell or Chromium does not stand in the way of the next start', async () => {
   const killed = start();
   const { processes = [] } = await killed.told('open');
