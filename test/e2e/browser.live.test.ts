@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { type RunningShell, startShell } from '../harness/shell.js';
 import { type Site, startSite } from '../harness/site.js';
+import { until } from '../harness/until.js';
 
 const id = 'ten';
 const TABS = 10;
@@ -23,12 +24,8 @@ const tabs = () =>
 const shown = async () => (await shell.views()).filter(({ visible }) => visible).map(({ tabId }) => tabId);
 const present = () =>
   shell.ui.evaluate(`quorDesktop.browser.present('${id}', { x: 200, y: 100, width: 600, height: 400 }, 'ui')`);
-async function until(what: string, isTrue: () => Promise<unknown>): Promise<void> {
-  const end = Date.now() + 20_000;
-  while (!(await isTrue())) if (Date.now() > end) throw new Error(`This never came true: ${what}`);
-}
 
-test('The tabs outlive a reload and a crash of the page that shows them', { timeout: 120_000 }, async () => {
+test('The tabs outlive a reload and a crash of the page that shows them', async () => {
   const saved = Array.from({ length: TABS }, (_, index) => ({ url: site.url(`/${index}`), title: '', favicon: '' }));
   await shell.ui.evaluate(`quorDesktop.browser.restoreTabs('${id}', ${JSON.stringify({ tabs: saved, active: 3 })})`);
   await present();

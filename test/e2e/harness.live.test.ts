@@ -5,7 +5,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { isAlive, startShell } from '../harness/shell.js';
+import { isAlive } from '../harness/processes.js';
+import { startShell } from '../harness/shell.js';
 import { until } from '../harness/until.js';
 
 test('a test works on the page with the pointer and its menu', async (t) => {

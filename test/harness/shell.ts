@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isAlive } from './processes.js';
 import { PYTHON } from './python.js';
 import type { Members } from './shell-process.js';
 
@@ -189,14 +190,4 @@ function talk(child: ChildProcess): { ask: Ask; ready: Promise<void> } {
       child.send({ id: lastId, name, args });
     });
   return { ask, ready };
-}
-
-export function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    // A process that has ended but that nobody has collected yet answers as well.
-    return !/^State:\s*Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
-  } catch {
-    return false;
-  }
 }

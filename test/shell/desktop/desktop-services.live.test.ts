@@ -3,10 +3,11 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as delay } from 'node:timers/promises';
 import { loadTerminalLibrary } from '../../../src/shell/terminal/terminal-library.js';
+import { isAlive } from '../../harness/processes.js';
 import { startShell } from '../../harness/shell.js';
 import { startSite } from '../../harness/site.js';
+import { until } from '../../harness/until.js';
 
 /** In the page: types into a new terminal and resolves with the process id that its shell tells. */
 const ASK_SHELL = `new Promise(async (resolve) => {
@@ -44,7 +45,7 @@ test('the page has terminals, a vault that outlives a restart, link titles, noti
 
     const pid = loadTerminalLibrary(null) ? await evaluate<number>(ASK_SHELL) : null;
     assert.equal(await first.stop(), 0);
-    while (pid && isRunning(pid)) await delay(10);
+    if (pid) await until('its shell has ended', () => !isAlive(pid));
 
     const second = await startShell({ userData, withoutBackend: true });
     await second.platform.ask('set', { keyStore: true });
@@ -57,11 +58,3 @@ test('the page has terminals, a vault that outlives a restart, link titles, noti
     rmSync(userData, { recursive: true, maxRetries: 5 });
   }
 });
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}

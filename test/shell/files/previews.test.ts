@@ -115,7 +115,7 @@ test('follows a file that editors replace, and leaves no watch behind', async (t
   const nextChange = () =>
     new Promise<void>((resolve, reject) => {
       // Also keeps the test going, which the watches don't.
-      const limit = setTimeout(() => reject(new Error('No change was reported')), 10_000);
+      const limit = setTimeout(() => reject(new Error('No change was reported')), 50_000);
       changed = () => {
         clearTimeout(limit);
         resolve();

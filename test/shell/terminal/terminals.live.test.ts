@@ -9,6 +9,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { PseudoTerminals } from '../../../src/shell/terminal/pseudo-terminal.js';
 import { loadTerminalLibrary } from '../../../src/shell/terminal/terminal-library.js';
 import { Terminals } from '../../../src/shell/terminal/terminals.js';
+import { isAlive } from '../../harness/processes.js';
+import { until } from '../../harness/until.js';
 import { FakePage } from './fake-page.js';
 
 const library = loadTerminalLibrary(null) as PseudoTerminals | null;
@@ -117,7 +119,7 @@ test('a terminal ends with its page and at its disposal, and belongs to nobody e
   const messages = page.sent.length;
   page.destroy();
   assert.equal(terminals.terminalSessions.size, 0);
-  while (isRunning(second.pid)) await delay(10);
+  await until('its program has ended', () => !isAlive(second.pid));
   assert.equal(page.sent.length, messages);
 });
 
@@ -148,14 +150,6 @@ test('what a program left unread never gets into a file that is opened next', op
     for (const file of files) await file.close();
   }
 });
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
 
 test('without the library only the start fails', () => {
   const terminals = new Terminals({ library: null, appVersion: '1', homeFolder: home });

@@ -5,6 +5,7 @@ import type { BrowserWindow, WebContents } from '../../../../src/engine/contract
 import { missing, startDisplay, type VirtualDisplay } from '../../../harness/display.js';
 import { addView, colorsAt, load, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
+import { until } from '../../../harness/until.js';
 
 const skip = missing('Xvfb', 'openbox', 'xdotool', 'xclip');
 const FIELD = '<textarea autofocus style="position:fixed;inset:0">old</textarea>';
@@ -68,11 +69,6 @@ test('keys and menus copy and paste what the user copied last, wherever', { skip
   const { page: view } = addView(engine, window, [400, 0, 400, 600]);
   await load(view, site.url('/field'));
   const textOf = (page: WebContents) => page.executeJavaScript('document.querySelector("textarea").value');
-  const until = async (what: string, isSo: () => unknown) => {
-    for (const limit = Date.now() + 10_000; !(await isSo()); await new Promise((resolve) => setTimeout(resolve, 20))) {
-      if (Date.now() > limit) assert.fail(what);
-    }
-  };
   const keys = (...names: string[]) => execFileSync('xdotool', ['key', ...names]);
   const menu = engine.Menu.buildFromTemplate(['selectAll', 'cut', 'paste'].map((role) => ({ role })));
   // Each leaves the keyboard to the next.

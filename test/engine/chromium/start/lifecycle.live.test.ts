@@ -7,6 +7,7 @@ import { afterEach, beforeEach, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { findChromium } from '../../../../src/engine/chromium/start/browser-process.js';
 import { missing, startDisplay } from '../../../harness/display.js';
+import { isAlive } from '../../../harness/processes.js';
 import { until } from '../../../harness/until.js';
 
 const PROGRAM = fileURLToPath(new URL('./engine-process.js', import.meta.url));
@@ -77,17 +78,8 @@ function start(env: NodeJS.ProcessEnv = {}, ...args: string[]) {
   };
 }
 
-function isRunning(pid: number): boolean {
-  try {
-    // An ended process stays in the list, as "Z", until its parent has looked at it.
-    return !/\) [ZX] /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
-  } catch {
-    return false;
-  }
-}
-
 async function nothingIsLeft(processes: number[]): Promise<void> {
-  const living = () => processes.filter(isRunning);
+  const living = () => processes.filter(isAlive);
   const list = () => execFileSync('ps', ['-o', 'pid,stat,args', '-p', living().join()], { encoding: 'utf8' });
   await until('every process has ended', () => !living().length, list);
 }
