@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { canBeRun, findProgram } from '../../../base/programs.js';
 import { OFF_SCREEN } from '../host/host-window.js';
 import { Connection } from '../protocol/connection.js';
+import { pathWithoutMenu } from './menu-entry.js';
 
 const OLDEST_CHROMIUM = 140;
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
@@ -78,7 +79,11 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
   // The window opens before it is to be seen.
   else args.push(`--window-position=${OFF_SCREEN},0`);
   if (process.getuid?.() === 0) args.push('--no-sandbox');
-  const env = { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumps ?? clearUnwantedDumps(options.userData) };
+  const env = {
+    ...process.env,
+    PATH: pathWithoutMenu(options.userData, process.env.PATH),
+    BREAKPAD_DUMP_LOCATION: options.crashDumps ?? clearUnwantedDumps(options.userData),
+  };
   const child = spawn(program, args, {
     env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -7,14 +7,29 @@ import { HOST_ORIGIN } from '../../../../src/engine/chromium/host/host.js';
 import { endLaunched, launch } from '../../../../src/engine/chromium/start/launch.js';
 import { createTestSettings } from '../../../../src/engine/chromium/start/records.js';
 
-test('the window opens again after the user has uninstalled the app from its menu', async (t) => {
-  const userData = mkdtempSync(join(tmpdir(), 'quor-launch-'));
-  t.after(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }));
-  const options = { userData, headless: true, switches: [], crashDumps: undefined, log: undefined };
-  const start = () => launch({ ...options, settings: createTestSettings('') });
+test('Chromium’s app stays out of the user’s menu, and opens again after it was uninstalled', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'quor-launch-'));
+  const { HOME } = process.env;
+  process.env.HOME = home;
+  t.after(() => {
+    process.env.HOME = HOME;
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  });
   for (let turn = 0; turn < 2; turn++) {
-    const launched = await start();
+    const launched = await launch({
+      userData: join(home, 'profile'),
+      headless: true,
+      switches: [],
+      crashDumps: undefined,
+      log: undefined,
+      settings: createTestSettings(''),
+    });
     assert.deepEqual(Object.keys((await launched.host.ask('size')) as object), ['width', 'height']);
+    const names = readdirSync(home, { recursive: true }) as string[];
+    assert.deepEqual(
+      names.filter((name) => name.endsWith('.desktop')),
+      [],
+    );
     await launched.chromium.connection.root.send('PWA.uninstall', { manifestId: `${HOST_ORIGIN}/` });
     await endLaunched(launched);
   }
