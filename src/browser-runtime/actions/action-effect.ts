@@ -19,7 +19,9 @@ export function classifyActionEffect(
   const differs = (...fields: (keyof BrowserDecisionToken)[]) =>
     before && after && fields.some((field) => before[field] !== after[field]);
   if (differs('activeTabId', 'tabListGeneration', 'viewEpoch')) return 'tab-change';
-  if (differs('documentRevision', 'pageGeneration')) {
+  // A new document also reports an update in place once it has loaded.
+  if (differs('documentRevision')) return 'navigation';
+  if (differs('pageGeneration')) {
     const entry = this.workbenches.get(this._activeTabId(sessionId));
     return entry?.selectorMap.reason === 'dom.documentUpdated' ? 'dom-structure' : 'navigation';
   }

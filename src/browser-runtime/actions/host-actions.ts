@@ -16,6 +16,8 @@ const WAIT_STEP_MS = 250;
 const SETTLE_TIMEOUT_MS = 15_000;
 const NETWORK_IDLE_MS = 300;
 const SETTLE_POLL_MS = 50;
+/** What a page at work may take to answer, however short the wait was meant to be. */
+const SHORTEST_LOOK_MS = 1000;
 
 /** They replace the tab's document, so they go through the shell like any other navigation of the agent. */
 const TOP_LEVEL_NAVIGATIONS = new Set(['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry']);
@@ -66,21 +68,24 @@ export const hostActionOperations = {
   /** Waits until the page has loaded and asks for nothing more. */
   async settle(tabId: string, params: Params = {}) {
     const entry = this.getWorkbench(tabId);
-    await this._prepare(entry);
     const assertAllowed = this._entryActionLease(entry, params, 'settle');
+    await this._prepare(entry);
     assertAllowed();
-    const ends = Date.now() + this._coerceTimeout(params.timeoutMs, SETTLE_TIMEOUT_MS);
+    let ends = Date.now() + this._coerceTimeout(params.timeoutMs, SETTLE_TIMEOUT_MS);
     const idleMs = params.networkIdleMs === 0 ? 0 : this._coerceTimeout(params.networkIdleMs, NETWORK_IDLE_MS);
     let idleSince: number | null = null;
-    let page = { readyState: 'loading', url: '', title: '' };
+    let page = { readyState: 'loading', url: entry.webContents.getURL(), title: entry.webContents.getTitle() };
     while (true) {
       const request = { expression: callText(readPageState), returnByValue: true };
       try {
-        page = (await entry.client.send('Runtime.evaluate', request)).result.value ?? page;
+        const timeoutMs = Math.max(ends - Date.now(), SHORTEST_LOOK_MS);
+        page = (await entry.client.send('Runtime.evaluate', request, undefined, timeoutMs)).result.value ?? page;
       } catch (error) {
+        const isBusy = (error as { code?: unknown }).code === 'CDP_COMMAND_TIMEOUT';
         // Between two documents there is nobody to answer.
-        if (entry.retired || Date.now() >= ends) throw error;
+        if (entry.retired || (Date.now() >= ends && !isBusy)) throw error;
         page.readyState = 'loading';
+        if (isBusy) ends = Date.now(); // It had all the time that was left.
       }
       assertAllowed();
       const now = Date.now();

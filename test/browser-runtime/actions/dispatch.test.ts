@@ -63,7 +63,8 @@ test('an answer carries the new decision token, the effect and what stands in th
   assert.equal('effect' in (await ask('wait')), false);
   replace({ click: () => entry.selectorMap.clear('dom.documentUpdated') ?? {} });
   assert.equal((await ask('click')).effect, 'dom-structure');
-  replace({ click: () => runtime._commitDocumentState(entry, {}) ?? entry.selectorMap.clear('navigation') ?? {} });
+  const load = () => runtime._commitDocumentState(entry, {}) ?? entry.selectorMap.clear('dom.documentUpdated') ?? {};
+  replace({ click: load });
   assert.equal((await ask('click')).effect, 'navigation');
   replace({ click: () => [1] });
   assert.deepEqual(await ask('click'), [1]);

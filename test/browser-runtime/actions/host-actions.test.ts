@@ -26,6 +26,10 @@ test('a page is settled once its document is there, complete and quiet', async (
     [4, { settled: true, readyState: 'complete', url: 'http://site/', title: 'Site' }],
   );
   assert.equal((await runtime.settle('s', { timeoutMs: 1, networkIdleMs: 10_000 })).settled, false);
+
+  page.debugger.respond = (method) => (method === 'Runtime.evaluate' ? undefined : {});
+  const busy = await runtime.settle('s', { timeoutMs: 1 });
+  assert.deepEqual(busy, { settled: false, readyState: 'loading', url: 'http://site/', title: 'Title' });
 });
 
 test('a dialog that is left to the agent waits for its answer', async () => {
