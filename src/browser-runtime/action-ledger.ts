@@ -34,7 +34,10 @@ export interface ActionStatus {
 
 /** What the RPC server and its ledger need of the browser runtime. */
 export interface RpcRuntime {
-  handleRpc(request: RpcRequest): Promise<unknown>;
+  /** With the agent's turn in which the request came, when it had to wait for its start. */
+  handleRpc(request: RpcRequest, turn?: string | null): Promise<unknown>;
+  /** The agent's present turn in the session. */
+  activeTurn?(sessionId: string): string | null;
   /** Settles once the work that outlived its time-out has stopped. */
   waitForSessionIdle?(sessionId: string): Promise<unknown>;
 }
@@ -80,8 +83,10 @@ export class ActionLedger {
       promise: null,
     };
     request.actionId = actionId;
+    const turn = this.#runtime.activeTurn?.(session);
+    const work = () => this.#runtime.handleRpc(request, turn);
     record.promise = this.#limiter
-      .run(session, () => this.#perform(record, records, request, session))
+      .run(session, () => this.#perform(record, records, session, work))
       .catch((error: unknown) => {
         // Still queued: the limiter refused the action before it ran.
         if (record.status === 'queued') this.#finish(record, records, 'failed', error);
@@ -113,11 +118,11 @@ export class ActionLedger {
     };
   }
 
-  async #perform(record: ActionLedgerRecord, records: SessionLedger, request: RpcRequest, session: string) {
+  async #perform(record: ActionLedgerRecord, records: SessionLedger, session: string, work: () => Promise<unknown>) {
     record.status = 'running';
     record.startedAt = Date.now();
     try {
-      record.result = await this.#runtime.handleRpc(request);
+      record.result = await work();
     } catch (error) {
       if ((error as { code?: unknown } | null)?.code === ACTION_TIMEOUT_PENDING) await this.#waitUntilIdle(session);
       this.#finish(record, records, 'failed', error);

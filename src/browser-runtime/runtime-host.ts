@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import { type ActionActivityOperations, actionActivityOperations } from './actions/action-activity.js';
 import { type DispatchOperations, dispatchOperations } from './actions/dispatch.js';
@@ -65,6 +66,8 @@ export class ElectronBrowserRuntime {
   /** Actions in flight, without the agent's quiet reads. */
   readonly _activeActionCounts = new Map<string, number>();
 
+  /** The agent's turn in which the action that runs here was asked for, however late it looks. */
+  readonly _actionTurn = new AsyncLocalStorage<string | null>();
   /** Every action in flight, by tab id. */
   readonly _tabActivityCounts = new Map<string, number>();
   /** Who waits for a session to have nothing in flight, by session id. */

@@ -29,7 +29,7 @@ const LONGEST_TIMEOUT_MS = 2 ** 31 - 1;
 
 export const dispatchOperations = {
   /** One request of the agent: through the gates, to its operation, and back with what the agent has to know besides. */
-  async handleRpc(request: RpcRequest): Promise<unknown> {
+  async handleRpc(request: RpcRequest, askedInTurn?: string | null): Promise<unknown> {
     const { action: name, id, workbenchId, params } = asFields(request);
     const action = firstText(name);
     const session = sessionKey(id, workbenchId);
@@ -40,7 +40,12 @@ export const dispatchOperations = {
     const operation = () => perform(this, call);
     if (SERIAL_BYPASS_ACTIONS.has(action)) return complete(this, call, await operation(), null);
 
-    if (!TAKEOVER_ACTIONS.has(action) && this._isInterventionPending(session)) return blockedByUser(this, call);
+    const turn = askedInTurn ?? this.activeTurn(session);
+    if (!TAKEOVER_ACTIONS.has(action)) {
+      if (this._isInterventionPending(session)) return blockedByUser(this, call);
+      // Whoever stopped the agent has also stopped what it had asked for by then.
+      this._assertTurnLasts(session, turn, action);
+    }
     this._assertDecisionToken(session, call.params, action);
     const permitted = holdForVerification(this, call, operation);
     if (typeof permitted !== 'function') return permitted;
@@ -48,7 +53,7 @@ export const dispatchOperations = {
     const before = this._browserDecisionToken(session);
     const passive = !MUTATING_ACTIONS.has(action) && call.params._quorPassiveRead === true;
     // The operation starts a microtask later, so that its first line already finds the session at work.
-    const work = Promise.resolve().then(permitted);
+    const work = Promise.resolve().then(() => this._actionTurn.run(turn, permitted));
     try {
       const result = await this._withActionTimeout(call.tabId, action, work, timeLimit(this, call), { passive });
       return complete(this, call, result, before);

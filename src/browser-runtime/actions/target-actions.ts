@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { CaptchaState, WorkbenchEntry } from '../workbench-entry.js';
 import { isPersonNeeded } from './verification-gate.js';
@@ -8,6 +9,8 @@ type Params = Record<string, unknown>;
 const CAPTCHA_TIMEOUT_MS = 60_000;
 const CAPTCHA_POLL_MS = 1500;
 const SHORTEST_POLL_MS = 100;
+/** So that the end of the turn or of the tab is not noticed much later. */
+const LONGEST_POLL_MS = 5000;
 
 /** The targets beside a tab's own page, such as its frames of other sites, and the tests that only a person can pass. */
 export const targetActionOperations = {
@@ -62,9 +65,15 @@ export const targetActionOperations = {
     const entry = this.getWorkbench(tabId);
     const waited = isPersonNeeded(entry.captchaState);
     const ends = Date.now() + this._coerceTimeout(params.timeoutMs, CAPTCHA_TIMEOUT_MS);
-    const pollMs = Math.max(this._coerceTimeout(params.pollMs, CAPTCHA_POLL_MS), SHORTEST_POLL_MS);
+    const asked = this._coerceTimeout(params.pollMs, CAPTCHA_POLL_MS);
+    const pollMs = Math.min(Math.max(asked, SHORTEST_POLL_MS), LONGEST_POLL_MS);
+    const session = this._sessionIdForEntry(entry);
+    const turn = this._turnOfAction(session);
     while (isPersonNeeded(entry.captchaState) && Date.now() < ends) {
       await sleep(Math.min(pollMs, ends - Date.now()));
+      // The user at work in the page is what this waits for, so a takeover doesn't end it.
+      this._assertTurnLasts(session, turn, 'waitForCaptcha');
+      if (entry.retired) throw new BrowserRuntimeError('WORKBENCH_RETIRED', `The page of tab ${tabId} has gone`);
       // A page that can't be read is still being worked on.
       await this._pollCaptchaState?.(entry).catch(() => {});
     }

@@ -42,6 +42,9 @@ const SAME_BROWSER: readonly Facet[] = ['session', 'active-browser'];
 /** These may name a tab by its position. */
 const SAME_TABS: readonly Facet[] = [...SAME_VIEW, 'tab-list-generation'];
 
+/** They tell of the user's takeover, which itself has changed what the agent decided on. */
+const TAKEOVER_REPORTS = new Set(['acknowledgeIntervention', 'flagIntervention']);
+
 /** Reads that are checked. Any other read is how the agent gets to know the new state. */
 const CHECKED_READS = new Set(['wait', 'settle', 'har', 'storageState', 'networkConfig']);
 
@@ -104,21 +107,26 @@ export const decisionTokenOperations = {
    */
   _entryActionLease(entry: { id: string; sessionId?: string }, params: Params, action: string): () => void {
     const session = this._sessionIdForEntry(entry);
-    const activeTurn = () => {
-      const turn = this._controlStates.get(session);
-      return turn?.active ? turn.controlId : null;
-    };
-    const turn = activeTurn();
+    const turn = this._turnOfAction(session);
     return () => {
       this._assertNoSessionIntervention(session, action);
       // Ending a turn also ends the takeover that may have caused it, so the check above no longer sees that one.
-      if (turn !== null && activeTurn() !== turn) {
-        throw new BrowserRuntimeError('BROWSER_STATE_CHANGED', `${action} was stopped: the agent's turn has ended.`, {
-          details: { retryable: true, replanRequired: true, action },
-        });
-      }
+      this._assertTurnLasts(session, turn, action);
       this._assertDecisionToken(session, params, action);
     };
+  },
+
+  /** An action may only come to this after steps during which its turn has ended. */
+  _turnOfAction(sessionId: string): string | null {
+    return this._actionTurn.getStore() ?? this.activeTurn(sessionId);
+  },
+
+  /** Throws once the turn to which an action belongs has ended. */
+  _assertTurnLasts(sessionId: string, turn: string | null, action: string): void {
+    if (!turn || this.activeTurn(sessionId) === turn) return;
+    throw new BrowserRuntimeError('BROWSER_STATE_CHANGED', `${action} was stopped: the agent's turn has ended.`, {
+      details: { retryable: true, replanRequired: true, action },
+    });
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 
@@ -127,6 +135,7 @@ export type DecisionTokenOperations = typeof decisionTokenOperations;
 function facetsFor(action: string): readonly Facet[] {
   if (action === 'navigate' || action === 'search') return SAME_BROWSER;
   if (action === 'switchTab' || action === 'closeTab') return SAME_TABS;
+  if (TAKEOVER_REPORTS.has(action)) return [];
   return MUTATING_ACTIONS.has(action) || CHECKED_READS.has(action) ? SAME_VIEW : [];
 }
 

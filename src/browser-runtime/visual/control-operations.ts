@@ -95,6 +95,8 @@ export const controlOperations = {
       this.log(`control visual cleanup failed for ${session}: ${errorText(error)}`);
     });
     const isCurrent = this._controlStates.get(session) === stopped;
+    // Until the frame had gone, a press of the user still counted as a takeover, which would hold back the next turn.
+    if (isCurrent) this._clearControlIntervention(session);
     const reason = textOf(given.reason) || 'control-ended';
     const event = isCurrent ? this._emitControlState(stopped, { reason, visualReady: false }) : null;
     return this._controlSnapshotFromState(stopped, {
@@ -120,6 +122,12 @@ export const controlOperations = {
 
   _isControlActive(id: string): boolean {
     return this._controlStates.get(this._controlSessionId(id))?.active ?? false;
+  },
+
+  /** The control id of the agent's present turn. */
+  activeTurn(id: string): string | null {
+    const state = this._controlStates.get(this._controlSessionId(id));
+    return state?.active ? state.controlId : null;
   },
 
   /** Moves an active turn to the tab that the session's actions now go to. */

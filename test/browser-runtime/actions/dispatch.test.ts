@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ElectronBrowserRuntime } from '../../../src/browser-runtime/index.js';
 import type { CaptchaState } from '../../../src/browser-runtime/workbench-entry.js';
+import { until } from '../../harness/until.js';
 import { startTabs } from '../fake-tabs.js';
+import { startRpc } from '../rpc-fixture.js';
 
 type Fields = Record<string, unknown>;
 const SLIDER: CaptchaState = {
@@ -150,4 +152,39 @@ test('waiting for a person ends when nobody is needed any more, or when the time
   replace({ _pollCaptchaState: async () => Object.assign(entry, { captchaState: code }) });
   const solved = await ask('waitForCaptcha', wait);
   assert.deepEqual([solved.cleared, solved.captcha, solved.__quorDecisionToken], [true, code, token]);
+
+  // Nor does it outlive the turn or the tab.
+  entry.captchaState = SLIDER;
+  await runtime.beginControl('s', { controlId: 'one' });
+  replace({ _pollCaptchaState: () => runtime.endControl('s', { controlId: 'one' }) });
+  await assert.rejects(ask('waitForCaptcha', { pollMs: 1 }), { code: 'BROWSER_STATE_CHANGED' });
+  replace({ _pollCaptchaState: () => runtime.unregisterWorkbench('s') });
+  await assert.rejects(ask('waitForCaptcha', { pollMs: 1 }), { code: 'WORKBENCH_RETIRED' });
+});
+
+test('what the agent had asked for does not start after its turn was ended', async (context) => {
+  const { runtime, calls, replace } = startSession();
+  const { send, limiter } = await startRpc(context, runtime);
+  let finish!: (result: object) => void;
+  const running = new Promise<void>((started) => {
+    replace({
+      hover: () => {
+        started();
+        return new Promise((resolve) => {
+          finish = resolve;
+        });
+      },
+    });
+  });
+  await runtime.beginControl('s', { controlId: 'one' });
+  const first = send({ action: 'hover', id: 's' });
+  await running;
+  const second = send({ action: 'click', id: 's' });
+  await until('the click waits', () => limiter.queue.length === 1);
+  await send({ action: 'endControl', id: 's', params: { controlId: 'one' } });
+  finish({});
+  assert.equal((await first).status, 200);
+  assert.equal((await second).body.errorCode, 'BROWSER_STATE_CHANGED');
+  assert.deepEqual(calls, []);
+  assert.equal((await send({ action: 'click', id: 's' })).status, 200);
 });

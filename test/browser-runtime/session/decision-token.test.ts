@@ -56,6 +56,7 @@ test('an action is refused exactly when what it relies on has changed since its 
     ['another tab', 'type', {}, `${changed} active-tab`],
     ['another tab', 'navigate', {}, ''],
     ['another tab', 'observe', {}, ''],
+    ['another tab', 'acknowledgeIntervention', {}, ''],
     ['a tab less', 'sendKeys', {}, ''],
     ['a tab less', 'closeTab', { index: 1 }, `${changed} tab-list-generation`],
     ['no view', 'navigate', {}, `${changed} active-browser`],
@@ -86,4 +87,13 @@ test('a token that is none counts as changed, and the guard of an action ends wi
   await runtime.beginControl('s', { controlId: 'two' });
   assert.throws(guard, { code: 'BROWSER_STATE_CHANGED' });
   outsideTurn();
+
+  // Nor does an action go on whose guard comes only after its turn has ended.
+  Object.assign(runtime, {
+    click: async () => {
+      await runtime.endControl('s', { controlId: 'two' });
+      runtime._entryActionLease(entry, {}, 'click')();
+    },
+  });
+  await assert.rejects(runtime.handleRpc({ action: 'click', id: 's' }), { code: 'BROWSER_STATE_CHANGED' });
 });

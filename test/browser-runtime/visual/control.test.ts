@@ -40,6 +40,14 @@ function fieldsOf<Name extends string>(snapshot: ControlSnapshot | null, ...name
   return names.map((name) => snapshot?.[name]);
 }
 
+test('a press of the user while a turn ends does not hold back the next one', async () => {
+  await runtime.beginControl('s', { controlId: 'turn' });
+  const ended = runtime.endControl('s', { controlId: 'turn' });
+  runtime.flagIntervention('s', { kind: 'page' }); // The page still shows the turn.
+  await ended;
+  assert.equal(runtime._isInterventionPending('s'), false);
+});
+
 test('a turn begins, is refreshed for the next tool step, and ends once', async () => {
   const begun = await runtime.beginControl('s#t1', { controlId: ' turn ', toolCallId: 1, initialUrl: 'http://a/' });
   assert.deepEqual(fieldsOf(begun, 'id', 'controlId', 'toolCallId', 'activeTabId'), ['s', 'turn', '1', 's#t1']);
