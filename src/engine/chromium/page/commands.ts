@@ -60,8 +60,8 @@ export function translateCommand(
   if (method === 'Browser.getVersion' || method.startsWith('SystemInfo.')) {
     return browser.connection.root.sendAny(method, params);
   }
-  // The rest acts on the whole engine.
-  if (method.startsWith('Browser.')) return Promise.reject(new ProtocolError('Not allowed'));
+  // The rest acts on the whole engine: a trace tells the address of every page.
+  if (/^(Browser|Tracing)\./.test(method)) return Promise.reject(new ProtocolError('Not allowed'));
   return undefined;
 }
 

@@ -108,6 +108,7 @@ test('a reload takes only this page, and no other partition can be seen or reach
     ['Target.createTarget', { url: 'about:blank' }],
     ['Target.attachToBrowserTarget'],
     ['Browser.close'],
+    ['Tracing.start'],
   ];
   for (const [method, params] of refused) await assert.rejects(send(method, params), /No target|Not allowed/, method);
 });
