@@ -21,6 +21,8 @@ const SHORTEST_LOOK_MS = 1000;
 
 /** They replace the tab's document, so they go through the shell like any other navigation of the agent. */
 const TOP_LEVEL_NAVIGATIONS = new Set(['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry']);
+/** Without notice the page takes them for the user's, who would seem to take over. */
+const PRESSES = new Set<unknown>(['mousePressed', 'touchStart']);
 /** Sent on a tab's session, they end every page of the shell. */
 const ENDING_COMMANDS = new Set(['Browser.close', 'Browser.crash', 'Browser.crashGpuProcess']);
 
@@ -113,10 +115,14 @@ export const hostActionOperations = {
     if (ENDING_COMMANDS.has(method)) {
       throw new BrowserRuntimeError('CDP_COMMAND_BLOCKED', `${method} is not available: it would end the browser.`);
     }
-    const { targetId = '' } = (params ?? {}) as { targetId?: unknown };
+    const { targetId = '', type } = (params ?? {}) as Params;
     const isForeign = targetId && entry.targetManager.isForeignTarget(String(targetId));
     if (isForeign) throw this._tabNotFoundError(targetId, 'cdp');
     assertAllowed();
+    if (PRESSES.has(type) && /^Input\./.test(method)) {
+      await this._markActingOn(entry.client, sessionId);
+      assertAllowed();
+    }
     if (!sessionId && TOP_LEVEL_NAVIGATIONS.has(method)) {
       if (this._runTopLevelCdpNavigation) return this._runTopLevelCdpNavigation(entry, method, params);
       throw new BrowserRuntimeError('ACTION_NOT_AVAILABLE', `${method} is not available in this build.`);

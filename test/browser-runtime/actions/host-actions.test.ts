@@ -32,6 +32,14 @@ test('a page is settled once its document is there, complete and quiet', async (
   assert.deepEqual(busy, { settled: false, readyState: 'loading', url: 'http://site/', title: 'Title' });
 });
 
+test("the agent's own press by protocol is no takeover", async () => {
+  const { runtime, pages, open } = startTabs({ operatingVisuals: true });
+  open('s');
+  const method = 'Input.dispatchMouseEvent';
+  for (const type of ['mouseMoved', 'mousePressed']) await runtime.cdp('s', method, { type, x: 1, y: 1 });
+  assert.deepEqual(pages.get('s')!.debugger.methods.slice(-3), [method, 'Runtime.evaluate', method]);
+});
+
 test('a dialog that is left to the agent waits for its answer', async () => {
   const { runtime, pages, open } = startTabs();
   const entry = open('s');
