@@ -335,7 +335,8 @@ export interface WebContents extends Emitter<WebContentsEvents> {
   setZoomLevel(level: number): void;
   setBackgroundThrottling(on: boolean): void;
   setAudioMuted(on: boolean): void;
-  invalidate(): void;
+  /** Paints the page again, hidden or not, and resolves once its present document has drawn a frame. */
+  invalidate(): Promise<void>;
   /** In device pixels; a page of no size gives an empty picture, one that never painted rejects. */
   capturePage(area?: Rectangle, options?: CaptureOptions): Promise<Picture>;
   openDevTools(options?: { mode: 'detach' }): void;

@@ -16,7 +16,7 @@ interface DocumentReadyToken {
 
 /**
  * Holds a new document back until the engine can show a frame of it, so that neither a blank nor the page before flashes
- * up. A picture of the hidden page is the proof; when none comes, the document is shown after a short while.
+ * up. When none comes, the document is shown after a short while.
  */
 export class FirstFrameFence {
   readonly #tab: TabPage;
@@ -41,19 +41,19 @@ export class FirstFrameFence {
     this.#tab.ensureLoadSurfaceAttached();
     const fence = { key: token.key, timer: setTimeout(() => settle('timeout'), FALLBACK_MS).unref() };
     this.#armed = fence;
-    const settle = (source: 'capture' | 'timeout') => {
+    const settle = (source: 'frame' | 'timeout') => {
       if (this.#armed !== fence) return;
       this.cancel();
       if (this.#markReady(token) && source === 'timeout') {
         host._browserLog(`browser first-frame fence timed out for ${options.tabId}; revealed at bounded fallback`);
       }
     };
-    page.invalidate();
-    page.capturePage(undefined, { stayHidden: true }).then(
-      (picture) => {
-        if (picture.width > 0) settle('capture');
+    page.invalidate().then(
+      () => settle('frame'),
+      (error) => {
+        if (this.#armed !== fence) return;
+        host._browserLog(`browser first-frame capture failed for ${options.tabId}: ${errorText(error)}`);
       },
-      (error) => host._browserLog(`browser first-frame capture failed for ${options.tabId}: ${errorText(error)}`),
     );
     return true;
   }
@@ -63,7 +63,7 @@ export class FirstFrameFence {
     const { page, options, navigationEpoch, presented } = tab;
     if (!tab.isCurrent || page.isDestroyed() || !presented || presented.error) return null;
     const url = page.getURL();
-    if (isErrorDocument(url)) return null;
+    if (isErrorDocument(url) || tab.isServerFailure) return null;
     // A document whose commit nobody saw still gets a revision of its own.
     if (url && url !== 'about:blank' && tab.documentRevision <= options.documentRevision) {
       tab.documentRevision = options.documentRevision + 1;
@@ -94,6 +94,10 @@ export class FirstFrameFence {
     if (currentUrl && url && !sameNavigationUrl(currentUrl, url)) return false;
     const document = { ...tab.address, navigationEpoch, documentRevision, url: currentUrl };
     if (!tab.host.browserPresentation.markReady(document)) return false;
+    // It is shown while the page is already on its way to the next one.
+    if (tab.documentEpoch < navigationEpoch) {
+      tab.host.browserPresentation.markLoading({ ...tab.address, navigationEpoch });
+    }
     tab.favicon.bind();
     tab.pushNavState();
     return true;

@@ -37,6 +37,10 @@ export class TabPage {
   readonly address: { workbenchId: string; tabId: string; epoch: number };
   /** One more for each new document that the main frame sets out for. */
   navigationEpoch = 0;
+  /** The navigation that brought the document in place; a newer one may be under way. */
+  documentEpoch = 0;
+  /** The document in place is a server's failure, which is told of and never shown. */
+  isServerFailure = false;
   /** The navigations that have neither committed nor failed yet. */
   readonly attempts = new PendingNavigationAttempts({ limit: 16 });
   /** The first load has not settled. */
@@ -104,7 +108,7 @@ export class TabPage {
     const url = this.page.isDestroyed() ? '' : this.page.getURL();
     if (url && url !== 'about:blank') host.lastUrlByView.set(tabId, url);
     applyFitZoom(host, this.view);
-    host._sendBrowserEvent('nav.state', { id: sessionId, ...getBrowserViewNavState(host, sessionId) });
+    this.#sendNavState();
     host.browserSessionProjector.emit(sessionId);
   }
 
@@ -197,6 +201,12 @@ export class TabPage {
     this.page.on(name, listener as Listener<WebContentsEvents[Name]>);
   }
 
+  #sendNavState(): void {
+    const { host, options } = this;
+    const state = getBrowserViewNavState(host, options.sessionId);
+    host._sendBrowserEvent('nav.state', { id: options.sessionId, ...state });
+  }
+
   #navigationStarted(url: string): void {
     if (isErrorDocument(url)) return;
     this.fence.cancel();
@@ -208,6 +218,8 @@ export class TabPage {
     }
     this.host.browserPresentation.beginNavigation({ ...this.address, navigationEpoch });
     this.favicon.invalidate({ forcePublish: true });
+    // No further event tells that a page loads which was still loading when it set out for the next document.
+    this.#sendNavState();
     this.ensureLoadSurfaceAttached();
   }
 
@@ -216,13 +228,15 @@ export class TabPage {
     const { browserPresentation } = this.host;
     const { address, navigationEpoch } = this;
     this.attempts.consumeEpoch(navigationEpoch);
+    this.documentEpoch = navigationEpoch;
+    this.isServerFailure = Number.isInteger(status) && status >= 500 && status <= 599;
     this.favicon.invalidate({ publish: false });
     this.documentRevision += 1;
     const { documentRevision } = this;
     if (browserPresentation.markCommitted({ ...address, navigationEpoch, documentRevision, url })) this.favicon.bind();
     // Also the title: a page without one must not go under that of the page before.
     this.#storeMeta({ url, title: '', favicon: '' });
-    if (Number.isInteger(status) && status >= 500 && status <= 599) {
+    if (this.isServerFailure) {
       const detail = statusText.trim();
       const description = `HTTP ERROR ${status}${detail ? `: ${detail}` : ''}`;
       const error = { code: status, description, url };

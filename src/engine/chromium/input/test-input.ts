@@ -1,7 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Browser } from '../browser.js';
 import type { Host } from '../host/host.js';
-import { evaluate } from '../protocol/page-script.js';
+import { nextFrameDrawn } from '../page/painting.page.js';
+import { callText, evaluate } from '../protocol/page-script.js';
 
 /** What a key press is to Chromium; anything else is a character of its own. */
 const KEYS: Record<string, { code: string; keyCode: number; text?: string }> = {
@@ -66,6 +67,6 @@ export async function picture({ host }: Browser): Promise<Buffer> {
 
 /** Of the window as it is now: under load Chromium may still hold a picture from before the last change. */
 async function capture({ session }: Host, how: Protocol.Page.CaptureScreenshotRequest): Promise<string> {
-  await evaluate(session, 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())))');
+  await evaluate(session, callText(nextFrameDrawn));
   return (await session.send('Page.captureScreenshot', how)).data;
 }

@@ -23,7 +23,7 @@ import type { RequestingPage } from '../partition/requests.js';
 import { startAddress, toOuter, withoutFragment } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { createEvent, TypedEmitter } from '../protocol/emitter.js';
-import { evaluate } from '../protocol/page-script.js';
+import { callText, evaluate, evaluateApart } from '../protocol/page-script.js';
 import { capture } from './capture.js';
 import { translateCommand, translateMessage } from './commands.js';
 import { followConsole } from './console-messages.js';
@@ -38,6 +38,7 @@ import { reachLocalFiles } from './local-addresses.js';
 import { Navigation } from './navigation.js';
 import { PageLink } from './page-link.js';
 import { Painting } from './painting.js';
+import { nextFrameDrawn } from './painting.page.js';
 import { hearWorld } from './world-reports.js';
 
 /** From a load to the start of a spare view, which would take from the page what it needs to begin. */
@@ -472,7 +473,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   /** Chromium repaints by itself whatever changed. */
-  invalidate(): void {}
+  async invalidate(): Promise<void> {
+    const paint = (session: ProtocolSession) => evaluateApart(session, this.targetId, callText(nextFrameDrawn));
+    await this.painting.during(() => this.ask(paint));
+  }
 
   restyle(): void {
     if (!this.surface.shown) this.#browser.keyboard.left(this);

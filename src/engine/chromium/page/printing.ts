@@ -5,10 +5,8 @@ import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
 import type { Browser } from '../browser.js';
 import type { ProtocolSession } from '../protocol/connection.js';
-import { callText, evaluate } from '../protocol/page-script.js';
+import { callText, evaluateApart } from '../protocol/page-script.js';
 import { readFormState, restoreFormState } from './form-state.page.js';
-
-const WORLD = 'quor-print';
 
 /** A view can't be printed, so a saved copy of it is, in a page of its own that nobody sees. */
 export async function printToPdf(
@@ -19,7 +17,7 @@ export async function printToPdf(
   const { root } = connection;
   // On a screen it would flash up; without one a minimised page never prints.
   const place = options.headless ? {} : { newWindow: true, windowState: 'minimized' as const };
-  const state = await inWorld(view.session, view.targetId, callText(readFormState));
+  const state = await evaluateApart(view.session, view.targetId, callText(readFormState));
   const { data: copy } = await view.session.send('Page.captureSnapshot', { format: 'mhtml' });
   const folder = await mkdtemp(join(tmpdir(), 'quor-print-'));
   let targetId: string | undefined;
@@ -32,7 +30,7 @@ export async function printToPdf(
     const session = connection.session(sessionId);
     const { errorText } = await session.send('Page.navigate', { url: pathToFileURL(file).href });
     if (errorText) throw new Error(`The page could not be prepared for printing: ${errorText}`);
-    await inWorld(session, targetId, callText(restoreFormState, state as never));
+    await evaluateApart(session, targetId, callText(restoreFormState, state as never));
     return await session.send('Page.printToPDF', { ...request, transferMode: 'ReturnAsBase64' });
   } finally {
     if (targetId) {
@@ -41,13 +39,4 @@ export async function printToPdf(
     }
     await rm(folder, { recursive: true, force: true });
   }
-}
-
-/** The page's own scripts can't interfere there. */
-async function inWorld(session: ProtocolSession, frameId: string, expression: string): Promise<unknown> {
-  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', {
-    frameId,
-    worldName: WORLD,
-  });
-  return evaluate(session, expression, { contextId });
 }

@@ -3,6 +3,8 @@ import type { ProtocolSession } from './connection.js';
 
 export { callText } from '../../../base/page-script.js';
 
+const OWN_WORLD = 'quor-engine';
+
 /** The awaited JSON value of an expression; rejects with what it throws. */
 export async function evaluate(
   session: ProtocolSession,
@@ -13,6 +15,15 @@ export async function evaluate(
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', request);
   if (exceptionDetails) throw thrownError(exceptionDetails);
   return result.value;
+}
+
+/** As `evaluate`, where the page's own scripts can't interfere. */
+export async function evaluateApart(session: ProtocolSession, frameId: string, expression: string): Promise<unknown> {
+  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', {
+    frameId,
+    worldName: OWN_WORLD,
+  });
+  return evaluate(session, expression, { contextId });
 }
 
 /** As near to what the page threw as its description allows. */
