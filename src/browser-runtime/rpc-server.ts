@@ -59,13 +59,14 @@ export function createBrowserRuntimeRpcServer({ runtime, token, log = () => {} }
   let closed: Promise<void> | undefined;
 
   /** Must not wait before the ledger has recorded an action, or two requests with one action id both run it. */
-  function route(request: RpcRequest): unknown {
+  function route(request: RpcRequest, response: ServerResponse): unknown {
     const action = firstText(request.action);
     if (action === 'actionStatus') return ledger.status(request);
     const session = sessionKey(request.id, request.workbenchId);
     if (SERIAL_BYPASS_ACTIONS.has(action)) return runtime.handleRpc(request);
     if (MUTATING_ACTIONS.has(action)) return ledger.run(request, session);
-    return limiter.run(session, () => runtime.handleRpc(request));
+    // A caller that has hung up can't ask for the outcome later, nor end the turn that it wanted to begin.
+    return limiter.run(session, () => (response.destroyed ? null : runtime.handleRpc(request)));
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -79,7 +80,7 @@ export function createBrowserRuntimeRpcServer({ runtime, token, log = () => {} }
         owed.delete(response);
         if (closed) closeUnowed();
       });
-      body = JSON.stringify({ ok: true, result: await route(text ? JSON.parse(text) : {}) });
+      body = JSON.stringify({ ok: true, result: await route(text ? JSON.parse(text) : {}, response) });
     } catch (error) {
       log(`browser runtime rpc error: ${errorText(error)}`);
       return send(response, failureStatus(error), JSON.stringify(serializeRpcError(error)));

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { connect } from 'node:net';
 import { test } from 'node:test';
+import { promisify } from 'node:util';
 import { createBrowserRuntimeRpcServer, startBrowserRuntimeServer } from '../../src/browser-runtime/rpc-server.js';
+import { until } from '../harness/until.js';
 import { ManualHost, startRpc } from './rpc-fixture.js';
 import { createRuntimeStub } from './runtime-stub.js';
 
@@ -156,6 +158,27 @@ test('requests of a session take turns, but the reads and the end of a turn pass
     call.resolve(null);
     await reply;
   }
+});
+
+test('what waits for a caller that has hung up does not begin', async (context) => {
+  const host = new ManualHost();
+  const { send, limiter, server } = await startRpc(context, host);
+  const running = send({ action: 'click', id: 's' });
+  const click = await host.call(0);
+  const hangUp = new AbortController();
+  const begin = assert.rejects(send({ action: 'beginControl', id: 's' }, { signal: hangUp.signal }));
+  while (!limiter.queue.length) await send({ action: 'actionStatus' });
+  hangUp.abort();
+  await begin;
+  const connections = promisify(server.getConnections.bind(server));
+  await until('the server has noticed', async () => (await connections()) === 1);
+  click.resolve(null);
+  await running;
+  const next = send({ action: 'observe', id: 's' });
+  const { request, resolve } = await host.call(1);
+  resolve(null);
+  await next;
+  assert.equal(request.action, 'observe');
 });
 
 test('closing refuses what waits, answers what runs and is held up by nothing else', async (context) => {
