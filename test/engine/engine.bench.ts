@@ -5,14 +5,13 @@ import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { Host, openingSwitch } from '../../src/engine/chromium/host/host.js';
 import { startHostServer } from '../../src/engine/chromium/host/host-server.js';
-import type { Connection, ProtocolSession } from '../../src/engine/chromium/protocol/connection.js';
-import { callText } from '../../src/engine/chromium/protocol/page-script.js';
 import { findChromium, startChromium } from '../../src/engine/chromium/start/browser-process.js';
 import type { WebContents } from '../../src/engine/contract.js';
 import { median } from '../bench/median.js';
 import { missing, startDisplay } from '../harness/display.js';
 import { addView, load, startEngine, type TestEngine } from '../harness/engine.js';
 import { type Site, startSite } from '../harness/site.js';
+import { openBare, targetSession } from './bare-chromium.js';
 
 const RUNS = 12;
 const MESSAGES = 300;
@@ -151,73 +150,6 @@ async function frameStart(folder: string, display: string | undefined): Promise<
   return result.value - started;
 }
 
-/** A session on the first target that is wanted. */
-async function targetSession(
-  connection: Connection,
-  isWanted: (target: { type: string; url: string }) => boolean,
-): Promise<ProtocolSession> {
-  const { root } = connection;
-  for (;;) {
-    const { targetInfos } = await root.send('Target.getTargets', { filter: [{}] });
-    const target = targetInfos.find(isWanted);
-    if (!target) continue;
-    const { sessionId } = await root.send('Target.attachToTarget', { targetId: target.targetId, flatten: true });
-    return connection.session(sessionId);
-  }
-}
-
-/** A plain frame in a host page of its own Chromium, where nobody follows what it does. */
-async function openBare(url: string) {
-  const profile = mkdtempSync(join(tmpdir(), 'quor-bare-'));
-  const server = await startHostServer();
-  const chromium = await startChromium(findChromium(process.env), {
-    userData: profile,
-    headless: true,
-    hostPort: server.port,
-    switches: ['--no-startup-window'],
-  });
-  const host = await Host.open(chromium.connection, false);
-  const evaluate = async (session: ProtocolSession, expression: string): Promise<number> => {
-    const { result } = await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
-    return result.value;
-  };
-  return {
-    /** How long a frame takes from its creation to its load event. */
-    frame: () => evaluate(host.session, callText(openFrame, url, true)),
-    /** How long one evaluation takes, there and back. */
-    evaluation: async () => {
-      await evaluate(host.session, callText(openFrame, url, false));
-      const session = await targetSession(chromium.connection, ({ type }) => type === 'webview');
-      return async () => {
-        const started = performance.now();
-        for (let turn = 0; turn < MESSAGES; turn++) await session.send('Runtime.evaluate', { expression: '1' });
-        return (performance.now() - started) / MESSAGES;
-      };
-    },
-    close: async () => {
-      chromium.connection.root.post('Browser.close');
-      await chromium.ended;
-      server.close();
-      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
-    },
-  };
-}
-
-function openFrame(url: string, remove: boolean): Promise<number> {
-  return new Promise((resolve) => {
-    const started = performance.now();
-    const frame = document.createElement('controlledframe') as HTMLElement & { partition: string; src: string };
-    frame.partition = 'bare';
-    frame.style.cssText = 'left:0;top:0;width:800px;height:600px';
-    frame.src = url;
-    frame.addEventListener('loadstop', () => {
-      resolve(performance.now() - started);
-      if (remove) frame.remove();
-    });
-    document.documentElement.append(frame);
-  });
-}
-
 async function views(engine: TestEngine, site: Site, report: (line: string) => void): Promise<void> {
   const bare = await openBare(site.url('/'));
   const window = new engine.BrowserWindow({ show: true, width: 1000, height: 800 });
@@ -257,7 +189,7 @@ async function messages(engine: TestEngine, site: Site, report: (line: string) =
   const window = new engine.BrowserWindow({ show: true, webPreferences: { preload } });
   await load(window.webContents, site.url('/'));
   const bare = await openBare(site.url('/'));
-  const evaluation = await bare.evaluation();
+  const evaluate = await bare.inFrame();
   const ours: number[] = [];
   const theirs: number[] = [];
   for (let run = 0; run < RUNS; run++) {
@@ -267,7 +199,9 @@ async function messages(engine: TestEngine, site: Site, report: (line: string) =
       return (performance.now() - started) / ${MESSAGES};
     })()`);
     ours.push(time as number);
-    theirs.push(await evaluation());
+    const started = performance.now();
+    for (let turn = 0; turn < MESSAGES; turn++) await evaluate('1');
+    theirs.push((performance.now() - started) / MESSAGES);
   }
   await bare.close();
   window.destroy();

@@ -10,6 +10,7 @@ import { Permissions } from './page/permissions.js';
 import { Popups } from './page/popups.js';
 import { Downloads } from './partition/downloads.js';
 import type { Partition } from './partition/partition.js';
+import { hookRequests } from './partition/request-hook.js';
 import type { Requests } from './partition/requests.js';
 import { FIRST_VIEW, viewStartingAt } from './protocol/addresses.js';
 import type { Connection } from './protocol/connection.js';
@@ -53,6 +54,7 @@ export class Browser {
     this.window = launched.window;
     this.userAgent = launched.userAgent;
     this.requests = launched.requests;
+    hookRequests({ ...this, partition: options.partition });
     this.#viewTargets = launched.viewTargets;
     this.popups = new Popups(this);
     this.permissions = new Permissions(this);
@@ -81,7 +83,7 @@ export class Browser {
     root.on('Target.targetCreated', ({ targetInfo }) => {
       this.#seen(targetInfo);
       this.popups.targetCreated(targetInfo);
-      if (targetInfo.type.endsWith('worker')) this.requests.addWorker(targetInfo.targetId, targetInfo.url);
+      if (targetInfo.type.endsWith('worker')) this.requests.workers.add(targetInfo);
     });
     root.on('Target.targetInfoChanged', ({ targetInfo }) => this.#seen(targetInfo));
     root.on('Target.targetDestroyed', ({ targetId }) => {
@@ -93,7 +95,7 @@ export class Browser {
       this.requests.targetCrashed(targetId);
       this.pages.get(targetId)?.processGone(status, errorCode);
     });
-    this.requests.addOwn(this.host.targetId);
+    this.requests.frames.addOwn(this.host.targetId);
     this.host.onLeft = () => this.keyboard.owner?.inputFocus.takeKeyboard();
     root.post('Target.setDiscoverTargets', {
       discover: true,

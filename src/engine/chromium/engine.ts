@@ -49,7 +49,6 @@ export function createChromiumEngine(earlyEngine: EarlyEngine): Engine {
     if (!found) {
       found = new Partition(wanted, {
         folder: (of) => earlyEngine.folders().claim(of),
-        watchRequests: () => app.whenReady().then(() => started().requests.watchAll()),
         clear: (of, types) => withPage(of, (page) => page.clearData(types)),
         cookies: (of) => new PartitionCookies((use) => withPage(of, (page) => page.ask(use))),
       });

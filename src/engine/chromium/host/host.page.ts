@@ -30,9 +30,10 @@ export type HostReport =
   | GlassReport
   | { report: 'popup'; view: number; popup: number; url: string; name: string; disposition: string };
 
-interface ControlledFrame extends HTMLElement {
+export interface ControlledFrame extends HTMLElement {
   partition: string;
   src: string;
+  readonly request: { createWebRequestInterceptor(options: object): EventTarget };
   readonly contextMenus: EventTarget;
   clearData(options: object, types: object): Promise<void>;
 }
@@ -50,6 +51,8 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
   let lastHeld = 0;
   const tell = (report: HostReport) => send(JSON.stringify(report));
   const glass = glasses(tell);
+  let onMade = (_frame: ControlledFrame) => {};
+  let onRemoved = (_frame: ControlledFrame) => {};
 
   const listen = (view: number, frame: ControlledFrame) => {
     for (const report of ['close', 'unresponsive', 'responsive', 'contentload', 'loadstop'] as const) {
@@ -117,6 +120,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
     Object.assign(frame.style, style);
     frames.set(view, frame);
     listen(view, frame);
+    onMade(frame);
     return frame;
   };
 
@@ -165,6 +169,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
         frames.delete(order.view);
         dialogs.delete(order.view);
         glass.lift(order.view);
+        onRemoved(frame);
         frame.remove();
       } else {
         (frame as unknown as Record<string, (...args: unknown[]) => unknown>)[order.method]!(...order.args);
@@ -186,6 +191,12 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       else held?.deny();
     },
     leave,
+    /** `made` hears of every frame before its page begins, and of those that are there now. */
+    follow: (made: (frame: ControlledFrame) => void, removed: (frame: ControlledFrame) => void) => {
+      onMade = made;
+      onRemoved = removed;
+      for (const frame of frames.values()) made(frame);
+    },
     size: () => ({ width: innerWidth, height: innerHeight }),
     drawn,
     seeThrough: (on: boolean) => {

@@ -17,7 +17,8 @@ const INSTALLED_ID = 'ceklgiafgihkgikhipkdhknjhmmdenlp';
 /** A window that Chromium was told to open and that isn't there by then may never come: the profile may have lost the app. */
 const OPENING_LIMIT_MS = 5000;
 const BINDING = 'quorHostReport';
-const HOST = 'quorHost';
+/** Where the host page's members are. */
+export const HOST = 'quorHost';
 const DRAWINGS = 'quorDrawings';
 
 type HostMembers = ReturnType<typeof hostPage>;

@@ -7,6 +7,9 @@ import { withoutStart } from './history.js';
 import type { Page } from './page.js';
 import { printToPdf } from './printing.js';
 
+/** Of a request's body in a client's events, unless it asks for more. In bytes. */
+const LARGEST_TOLD_BODY = 65_536;
+
 /** What reaches no further than the partition's pages. */
 const TARGET_COMMANDS = new Set(
   [
@@ -49,6 +52,9 @@ export function translateCommand(
       await navigation.whenStarted();
       return result;
     });
+  }
+  if (method === 'Network.enable') {
+    return session.sendAny(method, { maxPostDataSize: LARGEST_TOLD_BODY, ...params });
   }
   if (method.startsWith('Input.')) return page.input.send(method, params, session, isRoot);
   // Both are refused for a frame.
@@ -165,5 +171,5 @@ function outerInfo(page: Page, browser: Browser, info: Protocol.Target.TargetInf
 
 function isOwn(page: Page, browser: Browser, targetId: string): boolean {
   const other = browser.pages.get(targetId);
-  return other ? other.partition === page.partition : browser.requests.owns(page, targetId);
+  return other ? other.partition === page.partition : browser.requests.frames.isIn(page, targetId);
 }

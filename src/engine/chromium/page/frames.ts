@@ -3,7 +3,7 @@ import { disableBrowserKeys } from '../input/browser-keys.page.js';
 import { ASTRAY_MS, CLIENT_PRESSURE } from '../input/client-input.js';
 import type { KeyEntrance } from '../input/key-entrance.js';
 import { watchInput } from '../input/watch-input.page.js';
-import type { RequestingPage, Requests } from '../partition/requests.js';
+import type { KnownFrames, RequestingPage } from '../partition/known-frames.js';
 import { FILES_HOST } from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { callText } from '../protocol/page-script.js';
@@ -20,7 +20,7 @@ const ATTACH_FRAMES = {
 
 export interface FramesOptions {
   connection: Connection;
-  requests: Requests;
+  known: KnownFrames;
   page: RequestingPage;
   /** `session` and `contextId` lead back to the frame that reports. */
   hear(report: WorldReport, session: ProtocolSession, contextId: number): void;
@@ -44,15 +44,15 @@ export class Frames {
 
   /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
   enter(session: ProtocolSession): Promise<unknown> {
-    const { connection, requests, page, hear, install, entrance } = this.#options;
+    const { connection, known, page, hear, install, entrance } = this.#options;
     session.on('Page.frameAttached', (event) => {
-      if (!entrance.isHidden(event)) requests.addFrame(event.frameId, page, '', event.parentFrameId);
+      if (!entrance.isHidden(event)) known.add(event.frameId, page, '', event.parentFrameId);
     });
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (!entrance.has(frame.id)) requests.addFrame(frame.id, page, frame.url, frame.parentId);
+      if (!entrance.has(frame.id)) known.add(frame.id, page, frame.url, frame.parentId);
     });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
-      if (reason === 'remove') requests.removeFrame(frameId);
+      if (reason === 'remove') known.remove(frameId);
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING) hear(JSON.parse(payload) as WorldReport, session, executionContextId);
@@ -67,7 +67,7 @@ export class Frames {
         entrance.reached({ session: child, inner });
         return;
       }
-      requests.addFrame(targetInfo.targetId, page, targetInfo.url);
+      known.add(targetInfo.targetId, page, targetInfo.url);
       child.post('Page.enable');
       child.post('Runtime.enable');
       this.#children.add(child);
@@ -118,7 +118,7 @@ export class Frames {
 
   #addPresent(session: ProtocolSession): void {
     const add = ({ frame, childFrames = [] }: Protocol.Page.FrameTree) => {
-      this.#options.requests.addFrame(frame.id, this.#options.page, frame.url, frame.parentId);
+      this.#options.known.add(frame.id, this.#options.page, frame.url, frame.parentId);
       for (const child of childFrames) add(child);
     };
     session.send('Page.getFrameTree').then(

@@ -18,8 +18,8 @@ import { Surface } from '../host/surface.js';
 import { KeyEntrance } from '../input/key-entrance.js';
 import { PageFocus } from '../input/page-focus.js';
 import { PageInput } from '../input/page-input.js';
+import type { RequestingPage } from '../partition/known-frames.js';
 import type { Partition } from '../partition/partition.js';
-import type { RequestingPage } from '../partition/requests.js';
 import { startAddress, toOuter, withoutFragment } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { createEvent, TypedEmitter } from '../protocol/emitter.js';
@@ -29,6 +29,7 @@ import { translateCommand, translateMessage } from './commands.js';
 import { followConsole } from './console-messages.js';
 import { PageDebugger } from './debugger.js';
 import { PageDialog } from './dialog.js';
+import { DocumentEvents } from './document-events.js';
 import { Frames } from './frames.js';
 import { PageHistory } from './history.js';
 import { endHungScript } from './hung-script.js';
@@ -86,6 +87,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   #crashed = false;
   #restarted: (() => void) | null = null;
   #session: ProtocolSession | null = null;
+  #documentEvents: DocumentEvents | null = null;
   #zoom = 1;
   #userAgent: string;
   #devTools = false;
@@ -116,7 +118,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       connection: browser.connection,
       found: (targetId) => {
         browser.pages.set(targetId, this);
-        browser.requests.addFrame(targetId, this);
+        browser.requests.frames.add(targetId, this);
       },
       prepare: (session) => this.#prepare(session),
       lost: () => this.destroy(),
@@ -167,7 +169,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       entrance: this.entrance,
       install: (session, world) => browser.permissions.install(this, session, world),
       connection: browser.connection,
-      requests: browser.requests,
+      known: browser.requests.frames,
       page: this,
       hear: (report, session, contextId) =>
         hearWorld(this, browser, report, { session, contextId, isRoot: session === this.#session }),
@@ -226,6 +228,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#link.whenTarget(use);
   }
 
+  documentRequested(frameId: string): void {
+    this.#documentEvents?.await(frameId);
+  }
+
   /** Resolves when the page's process has taken up what every document needs. */
   #prepare(session: ProtocolSession): Promise<unknown> {
     this.#session = session;
@@ -239,8 +245,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     session.post('Page.enable');
     // Bindings come only into worlds that are made while this is on.
     session.post('Runtime.enable');
-    session.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
-    if (!this.partition.isCached) session.post('Network.setCacheDisabled', { cacheDisabled: true });
+    this.#documentEvents = new DocumentEvents(session, this.targetId, this.partition.isCached);
     if (this.#browser.window.isMinimized) paintUnseen(session, true);
     this.partition.protocol.install(session);
     reachLocalFiles(session, this.targetId, this.isTrusted);
@@ -313,7 +318,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#destroyed = true;
     this.#browser.host.removeView(this.id);
     this.#browser.pages.delete(this.targetId);
-    this.#browser.requests.removePage(this);
+    this.#browser.requests.frames.removePage(this);
     this.#link.end();
     this.debugger.lose('target closed');
     this.navigation.destroyed(new Error('The page is destroyed'));

@@ -50,7 +50,7 @@ export class Popups {
 
   #match(): void {
     for (const request of [...this.#requests]) {
-      const target = this.#targets.find(({ openerId }) => this.#browser.requests.owns(request.page, openerId));
+      const target = this.#targets.find(({ openerId }) => this.#browser.requests.frames.isIn(request.page, openerId));
       if (!target) continue;
       this.#targets.splice(this.#targets.indexOf(target), 1);
       this.#requests.splice(this.#requests.indexOf(request), 1);

@@ -25,7 +25,7 @@ export async function printToPdf(
     const file = join(folder, 'page.mhtml');
     await writeFile(file, copy);
     ({ targetId } = await root.send('Target.createTarget', { url: 'about:blank', background: true, ...place }));
-    requests.addOwn(targetId);
+    requests.frames.addOwn(targetId);
     const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
     const session = connection.session(sessionId);
     const { errorText } = await session.send('Page.navigate', { url: pathToFileURL(file).href });
@@ -35,7 +35,7 @@ export async function printToPdf(
   } finally {
     if (targetId) {
       root.post('Target.closeTarget', { targetId });
-      requests.removeTarget(targetId);
+      requests.frames.removeOwn(targetId);
     }
     await rm(folder, { recursive: true, force: true });
   }

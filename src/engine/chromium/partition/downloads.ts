@@ -31,7 +31,7 @@ export class Downloads {
 
   #began({ frameId, guid, url, suggestedFilename }: Protocol.Browser.DownloadWillBeginEvent): void {
     const { root } = this.#browser.connection;
-    const page = [...this.#browser.pages.values()].find((each) => this.#browser.requests.owns(each, frameId));
+    const page = [...this.#browser.pages.values()].find((each) => this.#browser.requests.frames.isIn(each, frameId));
     const file = join(this.#folder, guid);
     const item = new Item(url, suggestedFilename, file, () => this.#items.delete(guid));
     this.#items.set(guid, item);

@@ -10,10 +10,29 @@ import type {
 import { TypedEmitter } from '../protocol/emitter.js';
 import { Schemes } from './schemes.js';
 
+export type RequestDetails = Parameters<BeforeRequestListener>[0];
+
+/** Calls back once all have answered; one that cancels the request is enough. */
+export function askPartitions(
+  partitions: readonly Partition[],
+  details: RequestDetails,
+  answer: (isCancelled: boolean) => void,
+): void {
+  let waiting = partitions.length;
+  let isCancelled = false;
+  if (!waiting) answer(false);
+  for (const partition of partitions) {
+    partition.beforeRequest(details, (cancel) => {
+      isCancelled ||= cancel;
+      waiting -= 1;
+      if (!waiting) answer(isCancelled);
+    });
+  }
+}
+
 export interface PartitionParts {
   /** Where the partition's storage lies; null for one in memory. */
   folder(name: string): string | null;
-  watchRequests(): void;
   clear(partition: Partition, types: Record<string, boolean>): Promise<void>;
   cookies(partition: Partition): Cookies;
 }
@@ -29,7 +48,6 @@ export class Partition extends TypedEmitter<SessionEvents> implements Session {
   readonly webRequest = {
     onBeforeRequest: (listener: BeforeRequestListener | null) => {
       this.#beforeRequest = listener;
-      if (listener) this.#parts.watchRequests();
     },
   };
   permissionRequest: PermissionRequestHandler | null = null;
@@ -45,7 +63,7 @@ export class Partition extends TypedEmitter<SessionEvents> implements Session {
     this.storagePath = parts.folder(name);
   }
 
-  beforeRequest(details: Parameters<BeforeRequestListener>[0], answer: (cancel: boolean) => void): void {
+  beforeRequest(details: RequestDetails, answer: (cancel: boolean) => void): void {
     if (!this.#beforeRequest) {
       answer(false);
       return;

@@ -30,10 +30,6 @@ const GONE = [
   'Invalid InterceptionId',
 ];
 
-function saysGone(error: Error): boolean {
-  return GONE.some((words) => error.message.includes(words));
-}
-
 /** Commands that a crashed page still answers, since they load it anew. A dead page leaves any other open for ever. */
 const REVIVING = new Set(['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry']);
 
@@ -50,7 +46,7 @@ export class Connection {
   readonly root: ProtocolSession;
   /** Resolves once nothing can be sent or heard any more, which a Chromium that lives on doesn't notice. */
   readonly closed: Promise<void>;
-  readonly log: (line: string) => void;
+  readonly #log: (line: string) => void;
   #write: Writable;
   #pending = new Map<number, PendingCommand>();
   #sessions = new Map<string, ProtocolSession>();
@@ -60,7 +56,7 @@ export class Connection {
 
   constructor(read: Readable, write: Writable, log: (line: string) => void = console.error) {
     this.#write = write;
-    this.log = log;
+    this.#log = log;
     this.closed = new Promise((resolve) => {
       this.#toldClosed = resolve;
     });
@@ -72,6 +68,11 @@ export class Connection {
     read.on('close', lost);
     read.on('error', lost);
     write.on('error', lost);
+  }
+
+  /** Of what nobody waits for. That a target has gone is no failure, and told by others. */
+  logFailure(what: string, error: Error): void {
+    if (!GONE.some((words) => error.message.includes(words))) this.#log(`Chromium failed at ${what}: ${error.message}`);
   }
 
   get isClosed(): boolean {
@@ -210,11 +211,9 @@ export class ProtocolSession {
     return this.#connection.send(this.id, method, params);
   }
 
-  /** Sends a command whose answer nobody needs. That the target has gone is told by others; any other failure is logged. */
+  /** Sends a command whose answer nobody needs. */
   post<M extends Method>(method: M, ...params: Params<M>): void {
-    this.send(method, ...params).catch((error: Error) => {
-      if (!saysGone(error)) this.#connection.log(`Chromium refused ${method}: ${error.message}`);
-    });
+    this.send(method, ...params).catch((error: Error) => this.#connection.logFailure(method, error));
   }
 
   on<E extends EventName>(event: E, handler: (params: EventParams<E>) => void): void {

@@ -35,6 +35,12 @@ before(async () => {
         .writeHead(200, { 'Content-Type': 'text/html' })
         .end(`${look('site')}<iframe srcdoc="${look('text of the site')}"></iframe>`);
     },
+    '/away': (_request, response) => response.writeHead(307, { Location: site.url('/echo', 'b.localhost') }).end(),
+    '/echo': ({ method, headers: { origin = '' } }, response, body) =>
+      response
+        .writeHead(200, { 'Content-Type': 'text/javascript', 'Access-Control-Allow-Origin': origin })
+        .end(`${method} ${origin} ${body}`),
+    '/away-worker.js': script(`fetch('/away').then((response) => response.text(), String).then(postMessage)`),
     '/worker.js': script(`fetch('/blocked-worker').catch(() => postMessage(0))`),
     '/shared.js': script(
       `onconnect = ({ ports: [port] }) => fetch('/blocked-shared').catch(() => port.postMessage(0))`,
@@ -78,7 +84,7 @@ test('the request hook stops documents, also at a later hop', async () => {
   );
 });
 
-test('the request hook reaches frames inside frames of other sites, and workers', async () => {
+test('the request hook reaches frames inside frames of other sites, workers and web sockets', async () => {
   await load(page, site.url('/frames'));
   const heard = await page.executeJavaScript(`new Promise((resolve) => {
     const look = () => (heard.length === 3 ? resolve(heard.sort().join(' ')) : setTimeout(look, 5));
@@ -88,7 +94,11 @@ test('the request hook reaches frames inside frames of other sites, and workers'
   await page.executeJavaScript(`navigator.serviceWorker.register('/service.js').then(() =>
     new Promise((resolve) => (navigator.serviceWorker.controller ? resolve() : (navigator.serviceWorker.oncontrollerchange = () => resolve()))))`);
   assert.equal(await page.executeJavaScript(`fetch('/any').then((response) => response.text())`), 'caught');
+  await page.executeJavaScript(`new Promise((resolve) => {
+    new WebSocket('ws://' + location.host + '/blocked-socket').onclose = () => resolve();
+  })`);
   for (const request of ['deep', 'worker', 'shared', 'service']) assert.ok(asked.includes(`xhr /blocked-${request}`));
+  assert.ok(asked.includes('webSocket /blocked-socket'));
 });
 
 test('nothing that was cancelled has reached the site', () => {
@@ -96,6 +106,25 @@ test('nothing that was cancelled has reached the site', () => {
     site.requests.filter((request) => request.includes('blocked')),
     [],
   );
+});
+
+test('a request that is redirected to another site keeps its origin', async () => {
+  const host = 'other.localhost';
+  await load(page, site.url('/here', host));
+  const read = (options: string) => `fetch('/away', ${options}).then((response) => response.text(), String)`;
+  const cases = {
+    [read('{}')]: `GET ${site.url('', host)} `,
+    [read("{ method: 'POST', body: 'sent' }")]: `POST ${site.url('', host)} sent`,
+    [`new Promise((resolve) => {
+      const script = document.createElement('script');
+      Object.assign(script, { crossOrigin: 'anonymous', src: '/away', onload: () => resolve('ran'), onerror: () => resolve('failed') });
+      document.head.append(script);
+    })`]: 'ran',
+    [`new Promise((resolve) => {
+      new Worker('/away-worker.js').onmessage = ({ data }) => resolve(data);
+    })`]: `GET ${site.url('', host)} `,
+  };
+  for (const [script, expected] of Object.entries(cases)) assert.equal(await page.executeJavaScript(script), expected);
 });
 
 test('a local file opens under its own address and reads no other file', async () => {

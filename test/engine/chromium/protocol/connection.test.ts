@@ -60,7 +60,7 @@ test('failures that nobody waits for are logged, but for those of a target that 
   say({ id: second, error: { message: 'Not supported' } });
   connection.root.post('DOM.enable');
   await new Promise(setImmediate);
-  assert.deepEqual(logged, ['Chromium refused Page.disable: Not supported']);
+  assert.deepEqual(logged, ['Chromium failed at Page.disable: Not supported']);
 });
 
 test('a lost connection fails what waits, and tells', async () => {

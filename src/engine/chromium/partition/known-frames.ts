@@ -1,0 +1,128 @@
+import type { LoadOptions } from '../../contract.js';
+import { isInnerFile } from '../protocol/addresses.js';
+import type { Partition } from './partition.js';
+
+export interface RequestingPage {
+  readonly partition: Partition;
+  readonly targetId: string;
+  /** Whether the page's own attempt to go there was refused; true once. */
+  takeRefused(url: string): boolean;
+  /** Local files that were documents of this page. */
+  readonly shownFiles: Set<string>;
+  /** Whether the page is going there by a reload or a step in its history. */
+  isRevisiting(url: string): boolean;
+  /** The shell's own page; any other document from a file gets an origin of its own, as browsers do it. */
+  readonly isTrusted: boolean;
+  /** The request for a document of one of its frames is about to go on. */
+  documentRequested(frameId: string): void;
+  /** The hook has cancelled the request for the page's next document. */
+  loadCancelled(): void;
+  /** What the shell added to the load that this request begins; undefined for any other. */
+  takeLoad(url: string): LoadOptions | undefined;
+}
+
+interface Frame {
+  page: RequestingPage;
+  url: string;
+  /** None for a page's main frame. */
+  parentId: string | undefined;
+}
+
+/** After that a frame's request is decided as a worker's is. */
+const LONGEST_UNKNOWN_MS = 1000;
+
+/** Of how many frames that have gone the partition is known: a page can send something as it goes. */
+const MAX_GONE_FRAMES = 256;
+
+/** Whose each frame is, and what it shows. A request names only its frame. */
+export class KnownFrames {
+  readonly #frames = new Map<string, Frame>();
+  readonly #gone = new Map<string, Partition>();
+  /** Pages and frames that the engine opened for itself. */
+  readonly #own = new Set<string>();
+  readonly #awaited = new Map<string, (() => void)[]>();
+
+  add(frameId: string, page: RequestingPage, url = '', parentId?: string): void {
+    const known = this.#frames.get(frameId);
+    this.#frames.set(frameId, { page, url: url || (known?.url ?? ''), parentId: parentId ?? known?.parentId });
+    this.announce(frameId);
+  }
+
+  get(frameId: string): Frame | undefined {
+    return this.#frames.get(frameId);
+  }
+
+  remove(frameId: string): void {
+    const frame = this.#frames.get(frameId);
+    if (!frame) return;
+    this.#frames.delete(frameId);
+    this.#gone.set(frameId, frame.page.partition);
+    for (const oldest of this.#gone.keys()) {
+      if (this.#gone.size <= MAX_GONE_FRAMES) return;
+      this.#gone.delete(oldest);
+    }
+  }
+
+  removePage(page: RequestingPage): void {
+    for (const [frameId, frame] of this.#frames) if (frame.page === page) this.remove(frameId);
+  }
+
+  /** The partition of a frame that has gone. */
+  formerPartition(frameId: string): Partition | undefined {
+    return this.#gone.get(frameId);
+  }
+
+  /** Whether a frame, or a target that is one, lies in this page. */
+  isIn(page: RequestingPage, frameId: string): boolean {
+    return this.#frames.get(frameId)?.page === page;
+  }
+
+  addOwn(targetId: string): void {
+    this.#own.add(targetId);
+  }
+
+  isOwn(targetId: string): boolean {
+    return this.#own.has(targetId);
+  }
+
+  removeOwn(targetId: string): void {
+    this.#own.delete(targetId);
+  }
+
+  /** A new frame or document can ask for something before its page's session has told of it. */
+  whenTold(frameId: string, go: () => void): void {
+    this.#awaited.set(frameId, [...(this.#awaited.get(frameId) ?? []), go]);
+    setTimeout(() => this.announce(frameId), LONGEST_UNKNOWN_MS).unref();
+  }
+
+  announce(frameId: string): void {
+    const waiting = this.#awaited.get(frameId) ?? [];
+    this.#awaited.delete(frameId);
+    for (const go of waiting) go();
+  }
+
+  partitions(): Partition[] {
+    return [...new Set([...this.#frames.values()].map(({ page }) => page.partition))];
+  }
+
+  partitionsShowing(address: string): Partition[] {
+    const origin = originOf(address);
+    if (!origin || origin === 'null') return []; // Documents without an origin have nothing in common.
+    const showing = [...this.#frames.values()].filter(({ url }) => originOf(url) === origin);
+    return [...new Set(showing.map(({ page }) => page.partition))];
+  }
+
+  /** Whether a local file asks. A frame's own document is the doing of the one around it. */
+  comesFromFile(frameId: string, isDocument: boolean): boolean {
+    const parentOf = (frame?: Frame) => (frame?.parentId ? this.#frames.get(frame.parentId) : undefined);
+    let frame = this.#frames.get(frameId);
+    if (isDocument) frame = parentOf(frame) ?? frame;
+    // Documents without an address belong to the one around them as well.
+    while (frame && /^(?:about:|$)/.test(frame.url)) frame = parentOf(frame);
+    return isInnerFile(frame?.url.replace(/^blob:/, '') ?? '');
+  }
+}
+
+function originOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).origin : '';
+}

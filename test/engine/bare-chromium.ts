@@ -1,0 +1,71 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { callText } from '../../src/base/page-script.js';
+import { Host } from '../../src/engine/chromium/host/host.js';
+import { startHostServer } from '../../src/engine/chromium/host/host-server.js';
+import type { Connection, ProtocolSession } from '../../src/engine/chromium/protocol/connection.js';
+import { findChromium, startChromium } from '../../src/engine/chromium/start/browser-process.js';
+
+/** A session on the first target that is wanted. */
+export async function targetSession(
+  connection: Connection,
+  isWanted: (target: { type: string; url: string }) => boolean,
+): Promise<ProtocolSession> {
+  const { root } = connection;
+  for (;;) {
+    const { targetInfos } = await root.send('Target.getTargets', { filter: [{}] });
+    const target = targetInfos.find(isWanted);
+    if (!target) continue;
+    const { sessionId } = await root.send('Target.attachToTarget', { targetId: target.targetId, flatten: true });
+    return connection.session(sessionId);
+  }
+}
+
+/** A plain frame in a host page of its own Chromium, where nobody follows what it does. */
+export async function openBare(url: string) {
+  const profile = mkdtempSync(join(tmpdir(), 'quor-bare-'));
+  const server = await startHostServer();
+  const chromium = await startChromium(findChromium(process.env), {
+    userData: profile,
+    headless: true,
+    hostPort: server.port,
+    switches: ['--no-startup-window'],
+  });
+  const host = await Host.open(chromium.connection, false);
+  const evaluate = async (session: ProtocolSession, expression: string): Promise<number> => {
+    const { result } = await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+    return result.value;
+  };
+  return {
+    /** How long a frame takes from its creation to its load event. */
+    frame: () => evaluate(host.session, callText(openFrame, url, true)),
+    /** Evaluates in a frame that stays. */
+    inFrame: async () => {
+      await evaluate(host.session, callText(openFrame, url, false));
+      const session = await targetSession(chromium.connection, ({ type }) => type === 'webview');
+      return (expression: string) => evaluate(session, expression);
+    },
+    close: async () => {
+      chromium.connection.root.post('Browser.close');
+      await chromium.ended;
+      server.close();
+      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+function openFrame(url: string, remove: boolean): Promise<number> {
+  return new Promise((resolve) => {
+    const started = performance.now();
+    const frame = document.createElement('controlledframe') as HTMLElement & { partition: string; src: string };
+    frame.partition = 'bare';
+    frame.style.cssText = 'left:0;top:0;width:800px;height:600px';
+    frame.src = url;
+    frame.addEventListener('loadstop', () => {
+      resolve(performance.now() - started);
+      if (remove) frame.remove();
+    });
+    document.documentElement.append(frame);
+  });
+}
