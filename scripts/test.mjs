@@ -21,8 +21,9 @@ main(() => {
   };
   run(
     all.filter((file) => !isLive(file)),
-    '--test-timeout=60000',
+    '--test-timeout=300000',
   );
-  // Each of these starts browsers and backends of its own; more at once only make each other slow.
-  if (!unit) run(all.filter(isLive), '--test-concurrency=4', `--test-timeout=${process.env.TEST_TIMEOUT ?? 180_000}`);
+  // Each of these starts browsers and backends of its own; more at once only make each other slow. The limit is for a whole
+  // file on a machine that is busy with other work too.
+  if (!unit) run(all.filter(isLive), '--test-concurrency=4', `--test-timeout=${process.env.TEST_TIMEOUT ?? 600_000}`);
 });

@@ -67,7 +67,7 @@ test('takes linear time on every kind of run', () => {
   // A rule that starts again at every character takes minutes for one of these, and runs into the runner's time limit.
   const seeds = ['a-', 'a@', 'eyJ-', 'eyJaaaaaaa.', 'http://', 'sk-', 'a@b.cc_', 'a.', 'token ', '\n', '/Users/'];
   for (const seed of seeds) {
-    const redacted = redactDiagnosticText(seed.repeat(1_048_576 / seed.length), 262_144);
+    const redacted = redactDiagnosticText(seed.repeat(2_097_152 / seed.length), 262_144);
     assert.ok(redacted.length <= 262_145, JSON.stringify(seed));
   }
 });

@@ -18,7 +18,7 @@ test('the first title element is read, decoded and put on one line', () => {
 
 test('a hostile page takes linear time', () => {
   // Work that grows with the square takes minutes, and runs into the runner's time limit.
-  const LENGTH = 1_000_000;
+  const LENGTH = 4_000_000;
   for (const part of ['<title ', '<title>', '</title', '&#x1', '&#', '<title></title ']) {
     assert.equal(parseHtmlTitle(part.repeat(LENGTH / part.length)), '', part);
     assert.ok(parseHtmlTitle(`<title>${part.repeat(LENGTH / part.length)}</title>`).length <= LENGTH, part);
