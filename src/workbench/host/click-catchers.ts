@@ -38,6 +38,10 @@ function _ensureOverviewCatcher(host: BrowserWorkbench, sessionId: string) {
   if (isOverlayAlive(known)) return known;
   destroyOverviewCatcher(host, sessionId);
   const view = buildOverlayView(host, { preload: 'overview-tile', background: 'transparent' });
+  const page = view.webContents!;
+  const { id } = page;
+  // A view whose page is gone can't tell the id any more.
+  page.once('destroyed', () => host.overviewCatcherOpenTarget.delete(id));
   host.overviewCatchers.set(sessionId, view);
   return view;
 }

@@ -10,12 +10,12 @@ export function showBrowserScrim(host: BrowserWorkbench, rect: SurfaceRect | nul
 }
 
 export function hideBrowserScrim(host: BrowserWorkbench): true {
-  host.scrimVisible = false;
   const { scrimView: view } = host;
-  if (isOverlayAlive(view)) {
-    view.setVisible(false);
-    removeOverlayView(host, view);
-  }
+  // One whose page has crashed would go on covering the browser.
+  if (!isOverlayAlive(view)) return destroyBrowserScrim(host);
+  host.scrimVisible = false;
+  view.setVisible(false);
+  removeOverlayView(host, view);
   return true;
 }
 

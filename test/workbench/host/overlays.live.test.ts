@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { WebContentsView } from '../../../src/engine/contract.js';
 import { type Site, startSite } from '../../harness/site.js';
-import { PANE, type RunningBrowser, startBrowser, until } from './running-browser.js';
+import { crash, PANE, type RunningBrowser, startBrowser, until } from './running-browser.js';
 
 let browser: RunningBrowser;
 let site: Site;
@@ -51,7 +51,9 @@ test('a dialog dims the pages, which stay live below, and hears of a click and o
   assert.ok(!children().includes(scrim));
   ask('quor:browser:scrim:show', { rect: PANE });
   assert.equal(host.scrimView, scrim);
+  await crash(scrim.webContents);
   ask('quor:browser:scrim:hide');
+  assert.ok(!children().includes(scrim), 'nothing covers the page when the dim layer had crashed');
 });
 
 test('live tiles float above the board, open what they stand for, and turn into stills', async () => {
