@@ -1,10 +1,13 @@
 import { rmSync } from 'node:fs';
 import { copyFile, rename, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import type { DownloadEvents, DownloadItem } from '../../contract.js';
 import type { Browser } from '../browser.js';
 import { createCancellableEvent, createEvent, TypedEmitter } from '../protocol/emitter.js';
+
+/** In bytes. Room is left for what tells files of one name apart. */
+const LONGEST_NAME = 240;
 
 type Progress = Protocol.Browser.DownloadProgressEvent;
 
@@ -33,7 +36,8 @@ export class Downloads {
     const { root } = this.#browser.connection;
     const page = [...this.#browser.pages.values()].find((each) => this.#browser.requests.frames.isIn(each, frameId));
     const file = join(this.#folder, guid);
-    const item = new Item(url, suggestedFilename, file, () => this.#items.delete(guid));
+    const name = shortened(suggestedFilename);
+    const item = new Item(url, name, file, () => this.#items.delete(guid));
     this.#items.set(guid, item);
     const event = createCancellableEvent();
     (page?.partition ?? this.#browser.options.partition('')).emit('will-download', event, item, page);
@@ -43,12 +47,20 @@ export class Downloads {
     };
     if (event.defaultPrevented) cancel();
     else if (!item.getSavePath()) {
-      this.#browser.options.askWhereToSave(suggestedFilename).then((path) => {
+      this.#browser.options.askWhereToSave(name).then((path) => {
         if (path) item.setSavePath(path);
         else cancel();
       }, cancel);
     }
   }
+}
+
+/** No file system here takes a longer name; the ending stays. */
+function shortened(name: string): string {
+  const ending = extname(name).slice(0, 32);
+  let stem = name.slice(0, name.length - extname(name).length);
+  while (Buffer.byteLength(stem + ending) > LONGEST_NAME) stem = [...stem].slice(0, -1).join('');
+  return stem + ending;
 }
 
 class Item extends TypedEmitter<DownloadEvents> implements DownloadItem {

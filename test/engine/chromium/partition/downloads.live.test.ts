@@ -74,6 +74,17 @@ test('a download is saved where the listener says, and tells how far it is', asy
   assert.equal(item.getReceivedBytes(), 10);
 });
 
+test('a name that is too long for a file is shortened before its ending', async () => {
+  await page.executeJavaScript(`link.download = '${'長'.repeat(90)}.csv'; 1`);
+  const item = await download((_event, started) => started.setSavePath(join(folder, started.getFilename())));
+  assert.match(item.getFilename(), /^長{70,}\.csv$/);
+  const state = done(item);
+  goOn();
+  assert.equal(await state, 'completed');
+  assert.ok(existsSync(item.getSavePath()));
+  await page.executeJavaScript(`link.download = ''; 1`);
+});
+
 test('one that the listener refuses, or that has no place, leaves nothing', async () => {
   const refused = await download((event) => event.preventDefault());
   assert.equal(refused.getSavePath(), '');
