@@ -7,14 +7,38 @@ import type { Browser } from '../browser.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluateApart } from '../protocol/page-script.js';
 import { readFormState, restoreFormState } from './form-state.page.js';
+import { readShownPdf } from './shown-pdf.page.js';
+
+type PrintingBrowser = Pick<Browser, 'connection' | 'requests' | 'options'>;
+interface PrintedView {
+  session: ProtocolSession;
+  targetId: string;
+}
+
+/** The last print of each browser: Chromium fails at two that overlap. */
+const turns = new WeakMap<object, Promise<unknown>>();
+
+export function printToPdf(
+  browser: PrintingBrowser,
+  view: PrintedView,
+  request: Protocol.Page.PrintToPDFRequest,
+): Promise<Protocol.Page.PrintToPDFResponse> {
+  const print = () => printView(browser, view, request);
+  const printed = (turns.get(browser.connection) ?? Promise.resolve()).then(print, print);
+  turns.set(browser.connection, printed);
+  return printed;
+}
 
 /** A view can't be printed, so a saved copy of it is, in a page of its own that nobody sees. */
-export async function printToPdf(
-  { connection, requests, options }: Pick<Browser, 'connection' | 'requests' | 'options'>,
-  view: { session: ProtocolSession; targetId: string },
+async function printView(
+  { connection, requests, options }: PrintingBrowser,
+  view: PrintedView,
   request: Protocol.Page.PrintToPDFRequest,
 ): Promise<Protocol.Page.PrintToPDFResponse> {
   const { root } = connection;
+  // What shows a document of this kind would be printed as an empty page.
+  const shown = await evaluateApart(view.session, view.targetId, callText(readShownPdf));
+  if (shown !== null) return { data: String(shown) };
   // On a screen it would flash up; without one a minimised page never prints.
   const place = options.headless ? {} : { newWindow: true, windowState: 'minimized' as const };
   const state = await evaluateApart(view.session, view.targetId, callText(readFormState));

@@ -18,6 +18,7 @@ before(async () => {
     '/window': plain('white'),
     '/red': plain('red'),
     '/clear': `${plain('transparent')}<div style="width:50px;height:50px;background:blue">`,
+    '/pdf': (_request, response) => response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(pdf),
     '/form': `<style>@page { size: 400px 300px }</style><input><canvas width="60" height="60"></canvas>`,
   });
   engine = await startEngine();
@@ -30,6 +31,7 @@ after(async () => {
   await site.close();
 });
 
+let pdf = Buffer.alloc(0);
 const colors = (picture: Buffer, ...places: [x: number, y: number][]) => colorsAt(window.webContents, picture, places);
 
 const clicksOf = (page: WebContents) => page.executeJavaScript('clicks.splice(0).join(" ")');
@@ -87,7 +89,12 @@ test('a view prints with what was typed and drawn', async () => {
   // The canvas comes as an image.
   assert.match(empty, /Width 60/);
   await page.executeJavaScript(`document.querySelector('input').value = 'typed'`);
-  assert.match(await print(), /FontName/);
+  const [printed, again] = await Promise.all([print(), print()]);
+  for (const text of [printed, again]) assert.match(text!, /FontName/);
+  // One that is shown is its own print.
+  pdf = Buffer.from(printed!, 'latin1');
+  await load(page, site.url('/pdf'));
+  assert.equal(await print(), printed);
   page.close();
 });
 
