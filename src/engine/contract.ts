@@ -592,6 +592,8 @@ export interface CookieRecord {
   /** Seconds since the epoch. */
   expirationDate?: number;
   sameSite: 'strict' | 'lax' | 'no_restriction' | 'unspecified';
+  /** Of a cookie that a site has only inside another one. */
+  partitionKey?: { topLevelSite: string; hasCrossSiteAncestor: boolean };
 }
 export interface Cookies {
   get(filter: { url?: string; name?: string; domain?: string }): Promise<CookieRecord[]>;

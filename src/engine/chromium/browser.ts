@@ -36,6 +36,7 @@ export class Browser {
   readonly permissions: Permissions;
   readonly spare = new SpareView(this);
   readonly userAgent: string;
+  readonly clientHints: Launched['clientHints'];
   readonly options: BrowserOptions;
   /** Living pages, by their target. */
   readonly pages = new Map<string, Page>();
@@ -53,6 +54,7 @@ export class Browser {
     this.host = launched.host;
     this.window = launched.window;
     this.userAgent = launched.userAgent;
+    this.clientHints = launched.clientHints;
     this.requests = launched.requests;
     hookRequests({ ...this, partition: options.partition });
     this.#viewTargets = launched.viewTargets;

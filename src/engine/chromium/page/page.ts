@@ -25,6 +25,7 @@ import type { ProtocolSession } from '../protocol/connection.js';
 import { createEvent, TypedEmitter } from '../protocol/emitter.js';
 import { callText, evaluate, evaluateApart } from '../protocol/page-script.js';
 import { capture } from './capture.js';
+import { overrideUserAgent } from './client-hints.js';
 import { translateCommand, translateMessage } from './commands.js';
 import { followConsole } from './console-messages.js';
 import { PageDebugger } from './debugger.js';
@@ -167,7 +168,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.on('did-navigate', () => this.entrance.documentChanged());
     this.#frames = new Frames({
       entrance: this.entrance,
-      install: (session, world) => browser.permissions.install(this, session, world),
+      install: (session, world) => {
+        browser.permissions.install(this, session, world);
+        overrideUserAgent(session, this.#userAgent, browser.clientHints);
+      },
       connection: browser.connection,
       known: browser.requests.frames,
       page: this,
@@ -441,7 +445,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   setUserAgent(text: string): void {
     this.#userAgent = text;
-    this.run((session) => session.post('Emulation.setUserAgentOverride', { userAgent: text }));
+    this.run((session) => overrideUserAgent(session, text, this.#browser.clientHints));
   }
 
   getZoomFactor(): number {
@@ -500,6 +504,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   async clearData(types: Record<string, boolean>): Promise<void> {
     await new Promise<void>((resolve) => this.whenTarget(() => resolve()));
     await this.#browser.host.ask('clearData', this.id, types);
+    if (!types.cookies) return;
+    // The frame leaves these alone.
+    const storageTypes = 'service_workers,cache_storage';
+    await this.ask((session) => session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes }));
   }
 
   async capturePage(area?: Rectangle, options: CaptureOptions = {}): Promise<Picture> {

@@ -34,11 +34,23 @@ export class PartitionCookies implements Cookies {
         session: cookie.session,
         ...(cookie.session ? {} : { expirationDate: cookie.expires }),
         sameSite: cookie.sameSite ? SAME_SITE[cookie.sameSite] : 'unspecified',
+        ...(cookie.partitionKey ? { partitionKey: cookie.partitionKey } : {}),
       }));
   }
 
   async set(details: Partial<CookieRecord> & { url: string }): Promise<void> {
-    const { url, name = '', value = '', domain, path, secure, httpOnly, expirationDate, sameSite } = details;
+    const {
+      url,
+      name = '',
+      value = '',
+      domain,
+      path,
+      secure,
+      httpOnly,
+      expirationDate,
+      sameSite,
+      partitionKey,
+    } = details;
     const { success } = await this.#ask((session) =>
       session.send('Network.setCookie', {
         url,
@@ -50,6 +62,7 @@ export class PartitionCookies implements Cookies {
         ...(secure === undefined ? {} : { secure }),
         ...(httpOnly === undefined ? {} : { httpOnly }),
         ...(expirationDate === undefined ? {} : { expires: expirationDate }),
+        ...(partitionKey ? { partitionKey } : {}),
         ...(sameSite && SAME_SITE_BACK[sameSite] ? { sameSite: SAME_SITE_BACK[sameSite] } : {}),
       }),
     );

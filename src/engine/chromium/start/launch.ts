@@ -4,6 +4,7 @@ import type { HostOrder } from '../host/host.page.js';
 import { type HostServer, startHostServer } from '../host/host-server.js';
 import { HostWindow } from '../host/host-window.js';
 import { UNSEEN_VIEW } from '../host/surface.js';
+import { readClientHints } from '../page/client-hints.js';
 import { Requests } from '../partition/requests.js';
 import { DEFAULT_PARTITION, FILES_HOST, FIRST_VIEW, startAddress, viewStartingAt } from '../protocol/addresses.js';
 import { type Chromium, checkVersion, findChromium, finishStart, startChromium } from './browser-process.js';
@@ -29,6 +30,7 @@ export interface Launched {
   readonly window: HostWindow;
   readonly server: HostServer;
   readonly userAgent: string;
+  readonly clientHints: Awaited<ReturnType<typeof readClientHints>>;
   readonly version: string;
 }
 
@@ -79,15 +81,18 @@ async function open(
     told,
     Host.open(chromium.connection, isOpening, [FIRST_VIEW_ORDER]),
   ]);
-  const window = await HostWindow.open({
-    root,
-    host,
-    isHeadless: headless,
-    setDisplays: (displays) => {
-      settings.displays = displays;
-    },
-  });
-  return { chromium, host, window, requests, viewTargets, server, userAgent, version };
+  const [window, clientHints] = await Promise.all([
+    HostWindow.open({
+      root,
+      host,
+      isHeadless: headless,
+      setDisplays: (displays) => {
+        settings.displays = displays;
+      },
+    }),
+    readClientHints(host.session, version),
+  ]);
+  return { chromium, host, window, requests, viewTargets, server, userAgent, clientHints, version };
 }
 
 /** Only one that hangs takes so long. On a slow disk it may still be writing down the user's logins. */

@@ -53,8 +53,13 @@ test('partitions share nothing, keep what they hold over a restart, and are clea
     assert.equal(await stored(await open('persist:one')), 'name=persist:one persist:one');
     assert.equal(engine.session.fromPartition('persist:one').storagePath, folder);
     // No page of it is open.
+    const two = await open('persist:two');
+    await two.executeJavaScript(`caches.open('kept').then(() => 1)`);
+    two.close();
     await engine.session.fromPartition('persist:two').clearStorageData();
-    assert.equal(await stored(await open('persist:two')), ' undefined');
+    const cleared = await open('persist:two');
+    assert.equal(await stored(cleared), ' undefined');
+    assert.equal(await cleared.executeJavaScript('caches.keys().then(String)'), '');
     assert.equal(await stored(await open('persist:one')), 'name=persist:one persist:one');
   });
   // Whoever removes the folder that bears the name has given the partition up.
