@@ -95,7 +95,7 @@ export class FirstFrameFence {
     const document = { ...tab.address, navigationEpoch, documentRevision, url: currentUrl };
     if (!tab.host.browserPresentation.markReady(document)) return false;
     // It is shown while the page is already on its way to the next one.
-    if (tab.documentEpoch < navigationEpoch) {
+    if (tab.documentEpoch < navigationEpoch && page.isLoading()) {
       tab.host.browserPresentation.markLoading({ ...tab.address, navigationEpoch });
     }
     tab.favicon.bind();

@@ -156,6 +156,8 @@ export class TabPage {
     });
     this.#on('did-stop-loading', () => {
       this.host.browserPresentation.markStopped(this.address);
+      // Nobody reports the document of a load that was stopped as parsed. It is shown as far as it came.
+      if (this.documentEpoch && !this.presented?.hasUsableDocument) this.fence.arm();
       this.pushNavState();
     });
     this.#on('focus', () => this.#returnFocusWhileLoading());

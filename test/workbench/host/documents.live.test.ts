@@ -25,6 +25,9 @@ before(async () => {
     '/redirect': (_request, response) => response.writeHead(302, { Location: deadUrl }).end(),
     '/icons': `${icons}<title>icons</title>`,
     '/never': () => {},
+    '/endless': (_request, response) => {
+      response.writeHead(200, { 'Content-Type': 'text/html' }).write('<title>endless</title><p>The beginning');
+    },
   });
   browser = await startBrowser();
   await browser.ask('quor:browser:create', { id, url: site.url('/start') });
@@ -69,6 +72,14 @@ test('A newer navigation ends an older one without a failure', async () => {
   await settled();
   assert.equal(state().error, null);
   assert.equal(state().navigationEpoch, navigationEpoch + 2);
+});
+
+test('A page that the user stops is shown as far as it came', async () => {
+  browser.ask('quor:browser:navigate', { id, url: site.url('/endless') });
+  await until('the page has begun', () => tab().title === 'endless');
+  browser.ask('quor:browser:nav', { id, op: 'stop' });
+  await until('it is shown', () => state().phase === 'ready' && browser.shown().length);
+  assert.equal(browser.ask('quor:browser:navState', { id }).loading, false);
 });
 
 test('A tab has the icon of its own document, and none while the next one loads', async () => {
