@@ -14,6 +14,8 @@ export class FaviconTracker {
   readonly #gate: FaviconDocumentGate;
   /** Only the latest report, with nothing invalidated since, may write. */
   #sequence = 0;
+  /** The latest icon, with the document that it belongs to. */
+  #latest: { favicon: string; documentRevision: number } | null = null;
 
   constructor(tab: TabPage) {
     this.#tab = tab;
@@ -38,6 +40,12 @@ export class FaviconTracker {
     if (publish && changed) host._syncSessionTopology(sessionId, { source: 'page' });
     else if (publish && (forcePublish || liveChanged)) host.browserSessionProjector.emit(sessionId);
     return liveChanged || changed;
+  }
+
+  /** For a navigation that came to nothing, such as a download: the document is still there, and so is its icon. */
+  restore(): void {
+    this.bind();
+    if (this.#latest?.documentRevision === this.#tab.documentRevision) this.#store(this.#latest.favicon);
   }
 
   reported(candidates: readonly string[]): void {
@@ -71,8 +79,9 @@ export class FaviconTracker {
   }
 
   #store(favicon: string): void {
-    const { host, options } = this.#tab;
+    const { host, options, documentRevision } = this.#tab;
     const { sessionId, tabId } = options;
+    this.#latest = { favicon, documentRevision };
     const before = host.faviconByView.get(tabId) ?? '';
     if (favicon) host.faviconByView.set(tabId, favicon);
     else host.faviconByView.delete(tabId);

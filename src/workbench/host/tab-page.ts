@@ -158,6 +158,7 @@ export class TabPage {
       this.host.browserPresentation.markStopped(this.address);
       // Nobody reports the document of a load that was stopped as parsed. It is shown as far as it came.
       if (this.documentEpoch && !this.presented?.hasUsableDocument) this.fence.arm();
+      if (this.documentEpoch < this.navigationEpoch && !this.presented?.error) this.favicon.restore();
       this.pushNavState();
     });
     this.#on('focus', () => this.#returnFocusWhileLoading());

@@ -25,6 +25,7 @@ before(async () => {
     '/redirect': (_request, response) => response.writeHead(302, { Location: deadUrl }).end(),
     '/icons': `${icons}<title>icons</title>`,
     '/never': () => {},
+    '/nothing': (_request, response) => response.writeHead(204).end(),
     '/endless': (_request, response) => {
       response.writeHead(200, { 'Content-Type': 'text/html' }).write('<title>endless</title><p>The beginning');
     },
@@ -94,10 +95,16 @@ test('A tab has the icon of its own document, and none while the next one loads'
   const { documentRevision, navigationEpoch } = state();
   assert.deepEqual([documentRevision, navigationEpoch], [before.documentRevision, before.navigationEpoch]);
 
-  const seen = browser.events.length;
+  let seen = browser.events.length;
+  const firstStrip = () => browser.events.slice(seen).find(({ type }) => type === 'tabs.state')?.payload;
+  browser.ask('quor:browser:navigate', { id, url: site.url('/nothing') });
+  await until('the load has begun', firstStrip);
+  await until('the icon is back, as the page has stayed', () => tab().favicon === site.url('/a.png'));
+  assert.deepEqual([tab().url, browser.shown()], [`${site.url('/icons')}#part`, [id]]);
+
+  seen = browser.events.length;
   browser.ask('quor:browser:navigate', { id, url: site.url('/plain') });
   await until('the icon of the site is there', () => tab().favicon === site.url('/favicon.ico'));
-  const strips = browser.events.slice(seen).filter(({ type }) => type === 'tabs.state');
-  const [first] = strips[0]!.payload.tabs as TabsStateEntry[];
+  const [first] = firstStrip()!.tabs as TabsStateEntry[];
   assert.deepEqual([first!.favicon, first!.faviconPending], ['', true]);
 });
