@@ -89,7 +89,8 @@ export class Permissions {
         // The window has gone, and the page with it.
       });
     };
-    if (permission === 'download') answer(true);
+    // The file system is one that only the site itself has, as part of its storage.
+    if (permission === 'download' || permission === 'filesystem') answer(true);
     // Chromium doesn't say which devices; the page's own question has.
     else if (permission === 'media') answer(this.#devicesAllowed.delete(page));
     // A handler that fails has granted nothing.

@@ -55,11 +55,15 @@ test('partitions share nothing, keep what they hold over a restart, and are clea
     // No page of it is open.
     const two = await open('persist:two');
     await two.executeJavaScript(`caches.open('kept').then(() => 1)`);
+    const file = `navigator.storage.getDirectory().then((folder) => folder.getFileHandle('kept', { create: true }))`;
+    assert.equal(await two.executeJavaScript(`${file}.then(({ kind }) => kind)`), 'file');
     two.close();
     await engine.session.fromPartition('persist:two').clearStorageData();
     const cleared = await open('persist:two');
     assert.equal(await stored(cleared), ' undefined');
     assert.equal(await cleared.executeJavaScript('caches.keys().then(String)'), '');
+    const found = `navigator.storage.getDirectory().then((folder) => folder.getFileHandle('kept')).catch(({ name }) => name)`;
+    assert.equal(await cleared.executeJavaScript(found), 'NotFoundError');
     assert.equal(await stored(await open('persist:one')), 'name=persist:one persist:one');
   });
   // Whoever removes the folder that bears the name has given the partition up.
