@@ -2,7 +2,9 @@ import { textOf } from '../../base/text.js';
 import { fieldsOf, type RequestHandlers } from '../../bridge/index.js';
 import type { PersistedTabsState, SurfaceRect } from '../model/index.js';
 import { handleBrowserControlState } from './control-pins.js';
-import { setOverviewLiveTiles } from './overview-tiles.js';
+import { setOverviewLiveTiles } from './overlay/overview-tiles.js';
+import { hideBrowserScrim, showBrowserScrim } from './overlay/scrim.js';
+import { captureBrowserThumbnail, captureOverviewBrowserThumbnail } from './overlay/thumbnails.js';
 import { reconciledSnapshot } from './presentation.js';
 import {
   canHide,
@@ -12,8 +14,6 @@ import {
   setBrowserViewBounds,
   setBrowserViewVisible,
 } from './primary-surface.js';
-import { hideBrowserScrim, showBrowserScrim } from './scrim.js';
-import { captureBrowserThumbnail, captureOverviewBrowserThumbnail } from './thumbnails.js';
 import { browserViewNav, getBrowserViewNavState, getBrowserViewUrl, navigateBrowserView } from './user-navigation.js';
 import type { BrowserWorkbench } from './workbench.js';
 

@@ -9,14 +9,14 @@ import {
   BrowserTabManager,
   BrowserViewLifecycle,
 } from '../model/index.js';
-import { destroyOverviewCatcher } from './click-catchers.js';
 import { _canEvictView, _totalRssMB, evictView } from './eviction.js';
-import { refreshOverviewTileFor } from './overview-tiles.js';
+import { destroyOverviewCatcher } from './overlay/click-catchers.js';
+import { refreshOverviewTileFor } from './overlay/overview-tiles.js';
+import { _createTabView } from './page/tab-view.js';
 import { _reapPartition, waitForPartitionReap } from './partitions.js';
 import { presentationChanged, reconcileBrowserPresentation } from './presentation.js';
 import { flagSessionIntervention } from './primary-surface.js';
 import { ensureBrowserRuntime } from './runtime.js';
-import { _createTabView } from './tab-view.js';
 import { syncSessionBackgroundThrottling } from './throttling.js';
 import { getBrowserViewNavState } from './user-navigation.js';
 import { type BrowserWorkbench, sessionOf } from './workbench.js';

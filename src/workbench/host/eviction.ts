@@ -1,5 +1,5 @@
 import type { GovernorEvictionReason, TabMeta } from '../model/index.js';
-import { destroyOverviewCatcher } from './click-catchers.js';
+import { destroyOverviewCatcher } from './overlay/click-catchers.js';
 import { type BrowserWorkbench, sessionOf } from './workbench.js';
 
 export type ProtectionReason = 'agent-action' | 'agent-session' | 'foreground' | 'overview-live' | 'keepalive';

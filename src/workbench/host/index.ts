@@ -1,10 +1,10 @@
 import type { ContentView } from '../../engine/contract.js';
 import { browserHandlers } from './channels.js';
-import { overlayMessageHandlers } from './overlay-messages.js';
+import { overlayMessageHandlers } from './overlay/overlay-messages.js';
+import { hideBrowserScrim } from './overlay/scrim.js';
 import { reapOrphanDraftPartitions } from './partitions.js';
 import { hideAllBrowserViews, releaseBrowserViewsForClosedWindow } from './primary-surface.js';
 import { closeBrowserRuntime, endAgentTurns, ensureBrowserRuntimeServer } from './runtime.js';
-import { hideBrowserScrim } from './scrim.js';
 import { syncAllSessionBackgroundThrottling } from './throttling.js';
 import { BrowserWorkbench, type WorkbenchOptions } from './workbench.js';
 

@@ -1,7 +1,7 @@
 import { errorText } from '../../base/text.js';
 import type { PresentationPhase, PresentationSnapshot } from '../model/index.js';
+import { ensureScrimOnTop } from './overlay/scrim.js';
 import { boundsOf } from './pane.js';
-import { ensureScrimOnTop } from './scrim.js';
 import type { BrowserWorkbench } from './workbench.js';
 
 /** In these the page is still to be shown; attached and invisible, it can already paint its first frame. */

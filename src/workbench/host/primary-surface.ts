@@ -6,12 +6,12 @@ import {
   type PresentationSnapshot,
   type SurfaceRect,
 } from '../model/index.js';
-import { _reconcileOverviewCatchers } from './click-catchers.js';
 import { clearTransientBrowserPins } from './control-pins.js';
 import { evictView } from './eviction.js';
+import { _reconcileOverviewCatchers } from './overlay/click-catchers.js';
+import { destroyBrowserScrim } from './overlay/scrim.js';
 import { boundsOf, followFitZoom } from './pane.js';
 import { reconcileBrowserPresentation, reconciledSnapshot } from './presentation.js';
-import { destroyBrowserScrim } from './scrim.js';
 import type { BrowserWorkbench } from './workbench.js';
 
 const OWNER_ID_LIMIT = 128;

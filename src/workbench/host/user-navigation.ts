@@ -1,17 +1,9 @@
 import { errorText, textOf } from '../../base/text.js';
+import type { UserNavigationResult } from '../../bridge/index.js';
 import type { WebContents } from '../../engine/contract.js';
 import { isAbortedNavigationFailure, type NavState } from '../model/index.js';
 import { flagSessionIntervention } from './primary-surface.js';
 import type { BrowserWorkbench } from './workbench.js';
-
-export interface UserNavigationResult {
-  clientRequestId: unknown;
-  ok: boolean;
-  tabId?: string;
-  documentRevision?: number;
-  viewEpoch?: number;
-  reason?: string;
-}
 
 /** Starts a load in the session's active tab and answers at once, with the document that is being left. */
 export function navigateBrowserView(

@@ -53,9 +53,10 @@ async function operate(seed: number, steps: string[]): Promise<void> {
       [2, 'restore', () => ask('quor:browser:restoreTabs', { id, state: { tabs: [{ url }, { url: 'data:,x' }] } })],
       [1, 'hibernate', () => ask('quor:browser:hibernate', { id })],
       [1, 'destroy', () => ask('quor:browser:destroy', { id })],
-      [6, 'present', () => ask('quor:browser:present', { id, rect: PANE, ownerId: 'ui' })],
+      [6, 'present', () => present(id)],
       [2, 'detach', () => ask('quor:browser:detachSurface', { id, reason: 'overlay', ownerId: 'ui' })],
       [1, 'hide all', () => ask('quor:browser:hideAll', { reason: 'overlay' })],
+      [3, 'overview', () => openOverview(SESSIONS.filter(() => random() < 0.5))],
       [6, 'navigate', () => ask('quor:browser:navigate', { id, url })],
       [3, 'move', () => ask('quor:browser:nav', { id, op: pick(['back', 'forward', 'reload', 'stop']) })],
       [3, 'evict', () => host.browserResourceGovernor.evictToAdmit()],
@@ -87,11 +88,27 @@ async function operate(seed: number, steps: string[]): Promise<void> {
   assert.equal(host.browserRuntime!.workbenches.size, 0);
 }
 
+/** The UI shows either one session or the board of all. */
+function present(id: string): void {
+  browser.ask('quor:browser:overviewTiles', { tiles: [] });
+  browser.ask('quor:browser:present', { id, rect: PANE, ownerId: 'ui' });
+}
+
+function openOverview(ids: string[]): void {
+  browser.ask('quor:browser:hideAll', { reason: 'overlay' });
+  const tiles = ids.map((id, index) => ({ id, rect: { x: index * 200, y: 500, width: 180, height: 120 } }));
+  browser.ask('quor:browser:overviewTiles', { tiles });
+}
+
 /** Between any two operations. */
 function checkAlways(): void {
   const { host, shown, state } = browser;
   const { foregroundSessionKey: front } = host;
-  const known = new Set([...host.browserViews.values(), ...host.browserViewLifecycle.pendingViews()]);
+  const known = new Set([
+    ...host.browserViews.values(),
+    ...host.browserViewLifecycle.pendingViews(),
+    ...host.overviewCatchers.values(),
+  ]);
   for (const view of state.window!.contentView.children) assert.ok(known.has(view), 'a view without an owner');
   for (const tabId of host.browserViews.keys()) {
     assert.ok(
@@ -100,7 +117,10 @@ function checkAlways(): void {
     );
   }
   const isPermitted = front !== null && host.browserPresentation.snapshot(front).nativeVisible;
-  assert.deepEqual(shown(), isPermitted ? [host.activeViewId(front)] : []);
+  if (isPermitted) assert.ok(shown().includes(host.activeViewId(front)));
+  const wanted = [...host.overviewTileIds, ...(isPermitted ? [front] : [])].map((id) => host.activeViewId(id));
+  for (const tabId of shown()) assert.ok(wanted.includes(tabId), `${tabId} is seen and nobody wants it`);
+  assert.deepEqual([...host.overviewCatchers.keys()].sort(), [...host.overviewTileIds].sort());
 }
 
 /** Once nothing is under way. */

@@ -1,4 +1,4 @@
-declare const engineBridge: import('../../engine/contract.js').EngineBridge;
+declare const engineBridge: import('../../../engine/contract.js').EngineBridge;
 
 // The clear layer over a live tile: the visited page below must get neither the click nor the wheel.
 (() => {

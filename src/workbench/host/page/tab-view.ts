@@ -1,10 +1,10 @@
-import { installBrowserRequestGuard } from '../../browser-runtime/index.js';
-import type { WebContentsView } from '../../engine/contract.js';
-import type { TabViewOptions } from '../model/index.js';
-import { applyFitZoom, paneBounds, roundCorners } from './pane.js';
-import { partitionOf } from './partitions.js';
+import { installBrowserRequestGuard } from '../../../browser-runtime/index.js';
+import type { WebContentsView } from '../../../engine/contract.js';
+import type { TabViewOptions } from '../../model/index.js';
+import { applyFitZoom, paneBounds, roundCorners } from '../pane.js';
+import { partitionOf } from '../partitions.js';
+import type { BrowserWorkbench } from '../workbench.js';
 import { TabPage } from './tab-page.js';
-import type { BrowserWorkbench } from './workbench.js';
 
 /**
  * Builds a tab's native view, enters it into the registry and starts its first load. The only place where one is made.

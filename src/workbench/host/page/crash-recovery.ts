@@ -1,9 +1,9 @@
-import { errorText } from '../../base/text.js';
-import { isAbortedNavigationFailure } from '../model/index.js';
-import { evictView } from './eviction.js';
-import { ensureBrowserRuntime } from './runtime.js';
+import { errorText } from '../../../base/text.js';
+import { isAbortedNavigationFailure } from '../../model/index.js';
+import { evictView } from '../eviction.js';
+import { ensureBrowserRuntime } from '../runtime.js';
+import type { BrowserWorkbench } from '../workbench.js';
 import type { TabPage } from './tab-page.js';
-import type { BrowserWorkbench } from './workbench.js';
 
 /** Losses of a tab's page process within the window that are made good; one more means that it would go on so. */
 const RENDERER_RELOAD_MAX = 3;

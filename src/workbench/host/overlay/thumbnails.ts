@@ -1,9 +1,9 @@
-import { callText } from '../../base/page-script.js';
-import { errorText } from '../../base/text.js';
-import type { Picture, Rectangle, WebContents, WebContentsView } from '../../engine/contract.js';
-import type { SurfaceRect } from '../model/index.js';
+import { callText } from '../../../base/page-script.js';
+import { errorText } from '../../../base/text.js';
+import type { Picture, Rectangle, WebContents, WebContentsView } from '../../../engine/contract.js';
+import type { SurfaceRect } from '../../model/index.js';
+import type { BrowserWorkbench } from '../workbench.js';
 import { hasNoOperatingVisuals } from './operating-visuals.page.js';
-import type { BrowserWorkbench } from './workbench.js';
 
 /** Sharp enough for a card of 400 pixels on a dense display. */
 const STILL = { format: 'jpeg', quality: 82, maxWidth: 960 } as const;

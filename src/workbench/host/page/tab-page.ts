@@ -1,17 +1,17 @@
-import { errorText } from '../../base/text.js';
-import type { Listener, WebContents, WebContentsEvents, WebContentsView } from '../../engine/contract.js';
+import { errorText } from '../../../base/text.js';
+import type { Listener, WebContents, WebContentsEvents, WebContentsView } from '../../../engine/contract.js';
 import {
   isAbortedNavigationFailure,
   PendingNavigationAttempts,
   sameNavigationUrl,
   type TabMeta,
-} from '../model/index.js';
+} from '../../model/index.js';
+import { applyFitZoom, paneBounds } from '../pane.js';
+import { getBrowserViewNavState } from '../user-navigation.js';
+import type { BrowserWorkbench } from '../workbench.js';
 import { initialLoadFailed, pageDestroyed, pageProcessGone } from './crash-recovery.js';
 import { FaviconTracker } from './favicon-tracker.js';
 import { FirstFrameFence } from './first-frame-fence.js';
-import { applyFitZoom, paneBounds } from './pane.js';
-import { getBrowserViewNavState } from './user-navigation.js';
-import type { BrowserWorkbench } from './workbench.js';
 
 export interface TabPageOptions {
   tabId: string;

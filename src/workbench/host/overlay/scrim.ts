@@ -1,6 +1,6 @@
-import type { SurfaceRect } from '../model/index.js';
+import type { SurfaceRect } from '../../model/index.js';
+import type { BrowserWorkbench } from '../workbench.js';
 import { buildOverlayView, isOverlayAlive, raiseOverlayView, removeOverlayView } from './overlay-view.js';
-import type { BrowserWorkbench } from './workbench.js';
 
 /** Dims the browser while the UI shows a dialog, which can't be drawn above a native page. The page stays live below. */
 export function showBrowserScrim(host: BrowserWorkbench, rect: SurfaceRect | null): boolean {

@@ -1,4 +1,4 @@
-declare const engineBridge: import('../../engine/contract.js').EngineBridge;
+declare const engineBridge: import('../../../engine/contract.js').EngineBridge;
 
 // The dim layer over a visited page: a click or Escape means that the user wants the dialog gone.
 (() => {

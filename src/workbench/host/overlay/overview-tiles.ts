@@ -1,11 +1,11 @@
-import { textOf } from '../../base/text.js';
-import { fieldsOf } from '../../bridge/index.js';
-import type { WebContentsView } from '../../engine/contract.js';
-import type { SurfaceRect } from '../model/index.js';
+import { textOf } from '../../../base/text.js';
+import { fieldsOf } from '../../../bridge/index.js';
+import type { WebContentsView } from '../../../engine/contract.js';
+import type { SurfaceRect } from '../../model/index.js';
+import { boundsOf, followFitZoom } from '../pane.js';
+import { type BrowserWorkbench, sessionOf } from '../workbench.js';
 import { _reconcileOverviewCatchers, _showOverviewCatcher } from './click-catchers.js';
-import { boundsOf, followFitZoom } from './pane.js';
 import { ensureScrimOnTop } from './scrim.js';
-import { type BrowserWorkbench, sessionOf } from './workbench.js';
 
 interface LiveTile {
   rect: SurfaceRect;

@@ -1,10 +1,10 @@
-import { errorText } from '../../base/text.js';
+import { errorText } from '../../../base/text.js';
 import {
   createFaviconDocumentGate,
   type FaviconDocumentGate,
   type FaviconInspection,
   resolveCurrentDocumentFavicon,
-} from '../model/index.js';
+} from '../../model/index.js';
 import { documentIcons } from './document-icons.page.js';
 import { isErrorDocument, type TabPage } from './tab-page.js';
 

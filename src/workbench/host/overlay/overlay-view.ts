@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url';
-import type { WebContentsView } from '../../engine/contract.js';
-import { boundsOf, roundCorners } from './pane.js';
-import type { BrowserWorkbench } from './workbench.js';
+import type { WebContentsView } from '../../../engine/contract.js';
+import { boundsOf, roundCorners } from '../pane.js';
+import type { BrowserWorkbench } from '../workbench.js';
 
 export interface OverlayLook {
   /** The compiled script beside this module that reports what the user does on the view. */

@@ -1,5 +1,5 @@
-import { fieldsOf, type MessageHandlers } from '../../bridge/index.js';
-import type { BrowserWorkbench } from './workbench.js';
+import { fieldsOf, type MessageHandlers } from '../../../bridge/index.js';
+import type { BrowserWorkbench } from '../workbench.js';
 
 /** What the views over the visited pages report. Each message counts only from the view that it belongs to. */
 export function overlayMessageHandlers(host: BrowserWorkbench) {

@@ -1,5 +1,5 @@
-import { errorText } from '../../base/text.js';
-import { sameNavigationUrl } from '../model/index.js';
+import { errorText } from '../../../base/text.js';
+import { sameNavigationUrl } from '../../model/index.js';
 import { isErrorDocument, type TabPage } from './tab-page.js';
 
 /** The longest that a document is held back for its first frame. */

@@ -1,6 +1,6 @@
-import type { SurfaceRect } from '../model/index.js';
+import type { SurfaceRect } from '../../model/index.js';
+import type { BrowserWorkbench } from '../workbench.js';
 import { buildOverlayView, isOverlayAlive, raiseOverlayView, removeOverlayView } from './overlay-view.js';
-import type { BrowserWorkbench } from './workbench.js';
 
 /** Lays the session's click catcher over its live tile. Without an open target it keeps the one that it had. */
 export function _showOverviewCatcher(
