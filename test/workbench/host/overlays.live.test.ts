@@ -49,8 +49,10 @@ test('a dialog dims the pages, which stay live below, and hears of a click and o
 
   ask('quor:browser:scrim:hide');
   assert.ok(!children().includes(scrim));
+  host.livePage('one')!.focus();
   ask('quor:browser:scrim:show', { rect: PANE });
   assert.equal(host.scrimView, scrim);
+  assert.ok(scrim.webContents!.isFocused(), 'the page below gets no keys');
   await crash(scrim.webContents);
   ask('quor:browser:scrim:hide');
   assert.ok(!children().includes(scrim), 'nothing covers the page when the dim layer had crashed');

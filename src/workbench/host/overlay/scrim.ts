@@ -5,7 +5,10 @@ import { buildOverlayView, isOverlayAlive, raiseOverlayView, removeOverlayView }
 /** Dims the browser while the UI shows a dialog, which can't be drawn above a native page. The page stays live below. */
 export function showBrowserScrim(host: BrowserWorkbench, rect: SurfaceRect | null): boolean {
   if (!host.mainWindow || !rect) return false;
-  host.scrimVisible = raiseOverlayView(host, ensureScrimView(host), rect);
+  const view = ensureScrimView(host);
+  host.scrimVisible = raiseOverlayView(host, view, rect);
+  // The page below must not get what is typed either.
+  if ([...host.browserViews.keys()].some((tabId) => host.livePage(tabId)?.isFocused())) view.webContents?.focus();
   return host.scrimVisible;
 }
 
