@@ -64,7 +64,7 @@ class Turn:
 
 def open_address(turn, address):
     if not re.match(r"[a-z][a-z\d+.-]*:(?!\d)", address, re.IGNORECASE):
-        address = ("http://" if re.match(r"localhost|127\.", address) else "https://") + address
+        address = ("http://" if re.match(r"([\w-]+\.)*localhost\b|127\.", address) else "https://") + address
     turn.act("newTab", url=address)
     page = turn.act("settle")
     return f"{page['title'] or 'A page without a title'} is open: {page['url']}"
