@@ -1,147 +1,165 @@
-import { actionButton, announce, element } from './dom.js';
+import { ask } from './browser/dialog.js';
+import { overview } from './browser/overview.js';
+import { pane } from './browser/pane.js';
+import { activeTab, titleOf } from './browser/sessions.js';
+import { tabStrip } from './browser/tab-strip.js';
+import { toolbar } from './browser/toolbar.js';
+import { followZoom } from './browser/window-rect.js';
+import { announce, element, iconButton } from './dom.js';
 
 const desktop = window.quorDesktop;
 const { browser } = desktop;
-export const OWN_SESSION = 'quor-dev';
-const SAVED = 'quor:dev:tabs';
-/** Lets the desktop tell this page from the one before a reload. */
-const OWNER = crypto.randomUUID();
 
-/** The agent's browser: its real pages lie over an empty place that this view keeps for them. */
-export function browserView() {
-  const sessions = element('select', { 'aria-label': 'Session', hidden: true });
-  const tabs = element('div', { className: 'tabs', role: 'tablist' });
-  const address = element('input', { 'aria-label': 'Address', placeholder: 'Address', spellcheck: false });
-  const form = element('form', {}, address);
-  const place = element('div', { className: 'place' });
-  const operating = element('p', { className: 'note', hidden: true, textContent: 'The agent is at work here' });
-  const move = (name, label, sign) =>
-    actionButton(sign, async () => showNavigation(await browser[name](session)), { 'aria-label': label });
-  const back = move('back', 'Back', '←');
-  const forward = move('forward', 'Forward', '→');
-  const reload = move('reload', 'Reload', '↻');
-  const stop = move('stop', 'Stop', '×');
-  const add = actionButton('+', () => open('about:blank'), { 'aria-label': 'New tab' });
-
-  let session = OWN_SESSION;
-  let isShown = false;
-  let activeTab = null;
-
-  const present = async () => {
-    if (!isShown) return;
-    const { level } = await desktop.zoom.get();
-    const box = place.getBoundingClientRect();
-    // The page counts in its own zoomed pixels, the window in its own.
-    const scale = 1.2 ** level;
-    const rect = { x: box.x * scale, y: box.y * scale, width: box.width * scale, height: box.height * scale };
-    if (isShown) await browser.present(session, rect, OWNER);
-  };
-  const open = async (url) => {
-    const { ok } = await browser.newTab(session, url);
-    if (!ok) {
-      announce('No more tabs can be opened.');
-      return;
-    }
-    address.value = '';
-    address.focus();
-  };
-  const showNavigation = ({ ok, url, canGoBack, canGoForward, loading }) => {
-    back.disabled = !ok || !canGoBack;
-    forward.disabled = !ok || !canGoForward;
-    reload.hidden = Boolean(loading);
-    stop.hidden = !loading;
-    if (document.activeElement !== address) address.value = url === 'about:blank' ? '' : (url ?? '');
-  };
-  const showTabs = (state) => {
-    activeTab = state.tabs[state.active]?.tabId ?? null;
-    tabs.replaceChildren(...state.tabs.map((tab, index) => tabElement(tab, index === state.active)));
-    if (session !== OWN_SESSION) return;
-    const kept = state.tabs.map(({ url, title, favicon }) => ({ url, title, favicon }));
-    localStorage.setItem(SAVED, JSON.stringify({ tabs: kept, active: state.active }));
-  };
-  const tabElement = ({ tabId, title, url, favicon }, isActive) =>
-    element(
-      'span',
-      { className: 'tab' },
-      ...(favicon ? [element('img', { src: favicon, alt: '' })] : []),
-      element('button', {
-        type: 'button',
-        role: 'tab',
-        ariaSelected: String(isActive),
-        textContent: title || (url === 'about:blank' ? 'New tab' : url),
-        onclick: () => browser.switchTab(session, tabId),
-      }),
-      actionButton(
-        '×',
-        async () => {
-          const { ok, blocked } = await browser.closeTab(session, tabId);
-          if (!ok) announce(blocked ? 'The agent is using this tab.' : 'The last tab stays open.');
-        },
-        { 'aria-label': 'Close tab' },
-      ),
-    );
-  const showSession = async (id) => {
-    session = id;
-    if (![...sessions.options].some((option) => option.value === id)) sessions.append(new Option(id, id));
-    sessions.value = id;
-    sessions.hidden = sessions.options.length < 2;
-    const state = await browser.listTabs(id);
-    if (state.tabs.length) showTabs(state);
-    else if (id === OWN_SESSION && operating.hidden) {
-      const saved = JSON.parse(localStorage.getItem(SAVED) ?? 'null');
-      if (!saved || !(await browser.restoreTabs(id, saved)).ok) await browser.create(id, 'about:blank');
-    }
-    await present();
-    showNavigation(await browser.navState(id));
-  };
-
-  const events = {
-    'tabs.state': showTabs,
-    'nav.state': showNavigation,
-    'operating.state': ({ active }) => {
-      operating.hidden = !active;
-      // The agent opens its own tabs; one that left none leaves the user an empty one.
-      if (!active && !activeTab && isShown) showSession(session);
+/** The browser that the user and the agent share: tabs, a toolbar and the page, or all sessions side by side. */
+export function browserView(sessions) {
+  const strip = tabStrip(sessions, {
+    onClose: () => page.takeKeys(),
+    onRefusedClose: (session) => offerTakeover(session),
+  });
+  const bar = toolbar(sessions, {
+    onShowSession: (session) => showSession(session),
+    onMove(session) {
+      sessions.userActed(session);
+      page.takeKeys();
     },
+  });
+  const page = pane(sessions, {
+    onOpen: (url) => browser.navigate(sessions.current.id, url),
+    onReload: () => bar.press('reload'),
+  });
+  const board = overview(sessions, {
+    onOpen: (session) => showSession(session),
+    onDelete: (session) => offerDeletion(session),
+  });
+  const toggle = iconButton('All sessions', 'M2.5 3H7v4H2.5zM9 3h4.5v4H9zM2.5 9H7v4H2.5zM9 9h4.5v4H9z', () =>
+    isBoard ? showSession(sessions.current) : showBoard(),
+  );
+  const add = iconButton('New tab', 'M8 3.5v9M3.5 8h9', () => openTab());
+  const heading = element('h2', { className: 'heading', textContent: 'All sessions' });
+  const note = element('p', { className: 'note heading', textContent: 'Each has tabs and logins of its own.' });
+  const view = element(
+    'section',
+    { className: 'web' },
+    element('div', { className: 'row' }, toggle, strip.element, add, heading),
+    bar.element,
+    note,
+    page.element,
+    board.element,
+  );
+  let isShown = false;
+  let isBoard = false;
+  const setBoard = (on) => {
+    isBoard = on;
+    board.element.hidden = !on;
+    view.classList.toggle('all', on);
+    toggle.ariaPressed = String(on);
   };
-  browser.onEvent(({ type, payload }) => {
-    if (type === 'operating.state' && payload.active && payload.id !== session) {
-      // Where the agent works is what people want to see.
-      showSession(payload.id);
+
+  const showSession = async (session) => {
+    if (session !== sessions.current) {
+      if (!isBoard) await board.keepStill(sessions.current);
+      sessions.current = session;
+      bar.clear();
     }
-    if (payload?.id === session) events[type]?.(payload);
-  });
-  form.addEventListener('submit', async (event) => {
+    setBoard(false);
+    // A page that was live on the board moves straight to its place.
+    await page.show();
+    await board.hide();
+    await sessions.wake(session);
+    // Somebody may have gone on meanwhile.
+    if (!isShown || isBoard || session !== sessions.current) return;
+    await bar.refresh();
+    bar.address.invite();
+  };
+  const showBoard = async () => {
+    await board.keepStill(sessions.current);
+    if (!isShown) return;
+    setBoard(true);
+    page.leave();
+    await board.show();
+  };
+  const openTab = async () => {
+    if (await strip.open()) bar.address.focus();
+  };
+  const offerTakeover = async (session) => {
+    const isTaken = await ask(page.element, {
+      title: 'The agent is at work in this session',
+      text: 'Its tabs stay open until it is done. If you take over, it stops at its next step.',
+      action: 'Take over',
+    });
+    if (isTaken) await sessions.takeOver(session);
+  };
+  const offerDeletion = async (session) => {
+    const isSure = await ask(board.element, {
+      title: `Delete the session “${titleOf(activeTab(session))}”?`,
+      text: 'Its tabs go, and with them its logins and all that its sites have stored.',
+      action: 'Delete',
+    });
+    if (isSure) await sessions.remove(session);
+  };
+
+  const keys = {
+    'Ctrl+t': openTab,
+    'Ctrl+Shift+t': () => {
+      const [last] = sessions.current.closed;
+      if (last) strip.open(last.url);
+    },
+    'Ctrl+l': bar.address.focus,
+    'Ctrl+r': () => bar.press('reload'),
+    F5: () => bar.press('reload'),
+    'Alt+ArrowLeft': () => bar.press('back'),
+    'Alt+ArrowRight': () => bar.press('forward'),
+    'Ctrl+Tab': () => strip.step(1),
+    'Ctrl+Shift+Tab': () => strip.step(-1),
+    'Ctrl+PageDown': () => strip.step(1),
+    'Ctrl+PageUp': () => strip.step(-1),
+  };
+  addEventListener('keydown', (event) => {
+    if (!isShown || isBoard) return;
+    const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+    const modifiers = `${ctrlKey || metaKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${shiftKey ? 'Shift+' : ''}`;
+    const act = keys[modifiers + (key.length === 1 ? key.toLowerCase() : key)];
+    if (!act) return;
     event.preventDefault();
-    const url = addressOf(address.value.trim());
-    address.blur();
-    const { ok, reason } = await browser.navigate(session, url, { source: 'omnibox', expectedTabId: activeTab });
-    if (!ok) announce(`${url} was not opened: ${reason}`);
+    act();
   });
-  sessions.addEventListener('change', () => showSession(sessions.value));
-  new ResizeObserver(() => present()).observe(place);
-  desktop.zoom.onChanged(() => present());
+  desktop.onClosePreviewRequested(() => strip.close());
+  followZoom(() => (isBoard ? board.place() : page.present()));
+
+  browser.onEvent(({ type, payload }) => {
+    const { current } = sessions;
+    // An agent that was to open the first tab, and did not, leaves an empty one to the user.
+    const isIdle = type === 'operating.state' && payload.id === current.id && !payload.active;
+    if (isIdle && isShown && !isBoard && !current.tabs.length) showSession(current);
+    const isSeen = payload?.id === activeTab(current)?.tabId;
+    if (isSeen || type.startsWith('download.')) notices[type]?.(payload);
+  });
 
   return {
-    element: element(
-      'section',
-      { className: 'web' },
-      element('div', { className: 'row' }, tabs, add, operating, sessions),
-      element('div', { className: 'row' }, back, forward, reload, stop, form),
-      place,
-    ),
-    onShow: () => {
+    element: view,
+    onShow() {
       isShown = true;
-      return showSession(session);
+      desktop.setPreviewShortcutActive(true);
+      return showSession(sessions.current);
     },
-    onHide: () => {
+    async onHide() {
       isShown = false;
-      return browser.detachSurface(session, 'overlay', OWNER);
+      desktop.setPreviewShortcutActive(false);
+      await (isBoard ? board.hide() : page.hide());
     },
   };
 }
 
-function addressOf(text) {
-  if (/^[a-z][a-z\d+.-]*:(?!\d)/i.test(text)) return text;
-  return `${/^(localhost|127\.|\[)/.test(text) ? 'http' : 'https'}://${text}`;
-}
+/** What happens in a page and can't be seen there. */
+const notices = {
+  'dialog.opened': ({ dialog }) => {
+    if (dialog.type !== 'beforeunload') announce(`The page says: ${dialog.message}`);
+  },
+  'download.started': ({ download }) => announce(`Downloading ${download.filename}`),
+  'download.updated': ({ done, state, download }) => {
+    if (state === 'completed' && done) announce(`${download.filename} is in the downloads folder.`);
+    else if (done || state === 'failed') announce(`${download.filename ?? download.url} was not downloaded.`);
+  },
+  'render-process.gone': () => announce('The page had ended, and is loaded again.'),
+  'render-process.unresponsive': () => announce('The page does not answer. You can close its tab, or wait.'),
+};

@@ -1,11 +1,10 @@
-import { OWN_SESSION } from './browser.js';
 import { actionButton, element } from './dom.js';
 
 const desktop = window.quorDesktop;
 const DRAFT = 'quor:dev:draft';
 
 /** The line to the agent: what was said, and a field to say more. */
-export function conversationView(connection) {
+export function conversationView(connection, sessions) {
   const log = element('div', { className: 'messages', role: 'log' });
   const boot = bootPanel(connection);
   const field = element('textarea', {
@@ -34,7 +33,10 @@ export function conversationView(connection) {
     say(log, 'You', text);
     const answer = say(log, 'Agent', '…');
     try {
-      const { params } = await connection.call('prompt', { text, session: OWN_SESSION });
+      const { current } = sessions;
+      // The agent finds the tabs of the last time, and adds to them.
+      await sessions.restore(current);
+      const { params } = await connection.call('prompt', { text, session: current.id });
       fill(answer, params.text);
     } catch (error) {
       answer.classList.add('failed');

@@ -10,6 +10,26 @@ export function element(tag, properties = {}, ...children) {
   return made;
 }
 
+/** A button that shows only a drawing, given as the path of its lines in a square of 16. */
+export function iconButton(label, path, onclick) {
+  const button = element('button', { type: 'button', className: 'icon', title: label, ariaLabel: label, onclick });
+  button.innerHTML = `<svg aria-hidden="true" viewBox="0 0 16 16"><path d="${path}"/></svg>`;
+  return button;
+}
+
+/** A site's sign: its icon, else a blank sheet. */
+export function siteIcon(url = '') {
+  const image = element('img', { alt: '', referrerPolicy: 'no-referrer' });
+  image.addEventListener('error', () => image.removeAttribute('src'));
+  const icon = element('span', { className: 'site-icon' }, image);
+  icon.show = (next) => {
+    if (!next) image.removeAttribute('src');
+    else if (image.getAttribute('src') !== next) image.src = next;
+  };
+  icon.show(url);
+  return icon;
+}
+
 /** A button that is busy while its action runs, and says what went wrong. */
 export function actionButton(label, action, properties = {}) {
   const button = element('button', { type: 'button', textContent: label, ...properties });
@@ -29,7 +49,7 @@ export function actionButton(label, action, properties = {}) {
 }
 
 let notice;
-/** A short message at the window's lower edge. */
+/** A short message at the window's upper edge, where no browser page covers it. */
 export function announce(text) {
   notice?.remove();
   const shown = element('p', { className: 'notice', role: 'alert', textContent: text });

@@ -1,3 +1,4 @@
+import { Sessions } from './browser/sessions.js';
 import { browserView } from './browser.js';
 import { Connection } from './connection.js';
 import { consoleView } from './console.js';
@@ -14,9 +15,10 @@ const find = (selector) => document.querySelector(selector);
 const PROFILE_TRIES = 3;
 
 const connection = new Connection();
+const sessions = new Sessions();
 const views = {
-  Conversation: conversationView(connection),
-  Browser: browserView(),
+  Conversation: conversationView(connection, sessions),
+  Browser: browserView(sessions),
   Files: filesView(),
   Terminal: terminalView(),
   Settings: settingsView({ signOut: () => showProfile('login') }),
