@@ -99,8 +99,7 @@ export class ElectronBrowserRuntime {
     this.eventBus.on(EVENT_TYPES.CDP_MESSAGE, ({ payload }) => {
       if (payload.method !== 'Runtime.bindingCalled' || payload.params.name !== REPORT_BINDING) return;
       const entry = this.workbenches.get(payload.id);
-      if (entry) entry.interventionPending = true;
-      this.eventBus.emit(EVENT_TYPES.USER_INTERVENED, { id: payload.id });
+      if (entry) this._takeOver(entry);
     });
     this.eventBus.on(EVENT_TYPES.TAB_OPEN_REQUESTED, ({ payload: { id, sessionId }, timestamp }) => {
       const pendingTabOpen = { ...(id ? { sourceTabId: String(id) } : {}), requestedAt: timestamp };

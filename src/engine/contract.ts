@@ -452,7 +452,8 @@ export interface WebContentsEvents {
   /**
    * The person has pressed a mouse button, a finger or a key in the page, in any of its frames: raised as the page gets
    * it, and never for what a debugger sends. Shift and its like alone, moves and the wheel don't count, nor do keys that
-   * a `before-input-event` listener takes.
+   * a `before-input-event` listener takes. Cancelled: input that the page's debugger has sent and the page has not got
+   * yet is refused, but for the end of a press.
    */
   'user-input': [event: EngineEvent, kind: 'press' | 'key'];
   'context-menu': [event: EngineEvent, facts: ContextMenuFacts];

@@ -5,6 +5,7 @@ import { travelTime } from './travel-time.js';
 /** One more move for each of these stretches. */
 const PIXELS_PER_STEP = 90;
 const LARGEST_BOW = 24;
+const LONGEST_ANSWER_MS = 1000;
 
 export type MouseButton = 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward';
 
@@ -60,7 +61,8 @@ export const pointerTrajectoryOperations = {
           y: Math.max(0, start.y + eased * dy + aside * normal.y),
           ...(button ? { button } : {}),
         };
-        await entry.client.send('Input.dispatchMouseEvent', event, sessionId).catch(() => {}); // The next one may arrive.
+        // The next one may arrive. Of a page that just gives way to another, no answer ever comes.
+        await entry.client.send('Input.dispatchMouseEvent', event, sessionId, LONGEST_ANSWER_MS).catch(() => {});
         if (step < steps) await this._sleep(pause);
       }
     }

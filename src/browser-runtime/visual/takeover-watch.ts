@@ -1,5 +1,7 @@
 import { callText } from '../../base/page-script.js';
+import { isPersonNeeded } from '../actions/verification-gate.js';
 import type { DebuggerClient } from '../cdp/debugger-client.js';
+import { EVENT_TYPES } from '../events/event-types.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 import { ACTING_MARGIN_MS } from './agent-cursor.js';
@@ -20,6 +22,22 @@ export const takeoverWatchOperations = {
       entry.client.send('Page.addScriptToEvaluateOnNewDocument', { source: watch }),
       entry.client.send('Runtime.evaluate', { expression: watch, returnByValue: true }),
     ]);
+  },
+
+  /** The user's own hand is in the page or one of its frames. Tells whether it takes the session from the agent. */
+  _noteUserInput(entry: WorkbenchEntry): boolean {
+    // For a test that only a person can pass, the agent waits for just that hand.
+    return this.operatingVisuals && !isPersonNeeded(entry.captchaState) && this._takeOver(entry);
+  },
+
+  /** For the user, while the agent is at work in the tab's session. */
+  _takeOver(entry: WorkbenchEntry): boolean {
+    if (!this.isOperating(entry.sessionId)) return false;
+    if (!entry.interventionPending) {
+      entry.interventionPending = true;
+      this.eventBus.emit(EVENT_TYPES.USER_INTERVENED, { id: entry.id });
+    }
+    return true;
   },
 
   /** Before each press of the agent, so that the watch doesn't take it for the user's. */

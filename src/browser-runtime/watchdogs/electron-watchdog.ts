@@ -57,6 +57,10 @@ export class ElectronWatchdog {
     this._on('render-process-gone', (_event, details) => {
       report(EVENT_TYPES.RENDER_PROCESS_GONE, { details: details ?? {} });
     });
+    this._on('user-input', (event) => {
+      // Nothing of the agent's may follow, not even what is on its way.
+      if (this.runtime._noteUserInput(this.entry)) event.preventDefault();
+    });
     this._on('unresponsive', () => void report(EVENT_TYPES.RENDER_PROCESS_UNRESPONSIVE));
     this._on('responsive', () => void report(EVENT_TYPES.RENDER_PROCESS_RESPONSIVE));
   }

@@ -1,6 +1,6 @@
 import type { Browser } from '../browser.js';
 import type { Page } from '../page/page.js';
-import type { ProtocolSession } from '../protocol/connection.js';
+import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { ASTRAY_MS, CLIENT_PRESSURE, ClientKeys } from './client-input.js';
 import { Glass } from './glass.js';
 import type { Keyboard } from './keyboard.js';
@@ -27,6 +27,8 @@ export class PageInput {
   /** The frame of another site that has the page's focus; it takes keys by itself. */
   #focusedFrame: ProtocolSession | null = null;
   #focusTold = () => {};
+  /** How often the person has taken the page. */
+  #claims = 0;
   #sent: Promise<unknown> = Promise.resolve();
   #keysDone: Promise<unknown> = Promise.resolve();
   #pointerDone: Promise<unknown> = Promise.resolve();
@@ -46,6 +48,11 @@ export class PageInput {
     this.#focusTold();
   }
 
+  /** The person takes the page: what its client has asked for and the page has not got is refused. */
+  claim(): void {
+    this.#claims += 1;
+  }
+
   /** Where the page hears a key again that was held back from it. */
   async wayFor(session: ProtocolSession, isRoot: boolean): Promise<ProtocolSession> {
     return (isRoot && (await this.#page.entrance.opened)) || session;
@@ -60,11 +67,17 @@ export class PageInput {
     }
     const isKey = KEYS.has(method);
     if (!isKey && !POINTERS.has(method)) return session.sendAny(method, params);
+    const claims = this.#claims;
+    const assertFree = () => {
+      if (claims !== this.#claims && !endsPress(params)) throw new ProtocolError('The person has taken the page');
+    };
     // Keys and the pointer take two ways into the page, where one could overtake the other.
     const before = [this.#sent, isKey ? this.#pointerDone : this.#keysDone, this.#page.inputFocus.act()];
     const sent = Promise.all(before).then(() => {
-      if (!isKey) return this.#point(method, params, session);
-      return isRoot ? this.#type(method, params, session) : this.#press(session, method, params, session);
+      if (!isKey) return this.#point(method, params, session, assertFree);
+      if (isRoot) return this.#type(method, params, session, assertFree);
+      assertFree();
+      return this.#press(session, method, params, session);
     });
     this.#sent = sent.catch(() => {});
     const answer = sent.then((command) => command.answer);
@@ -76,17 +89,20 @@ export class PageInput {
     return answer;
   }
 
-  async #type(method: string, params: Params, session: ProtocolSession): Promise<Sent> {
+  async #type(method: string, params: Params, session: ProtocolSession, assertFree: () => void): Promise<Sent> {
     if (this.#focusedFrame?.ended) this.#focusedFrame = null;
     const frame = this.#focusedFrame;
+    if (frame) assertFree();
     if (frame) return this.#press(frame, method, params, frame);
     // One character is like a key. Longer text and compositions come only to where the keyboard is.
     const isCharacter = method === 'Input.insertText' && /^.$/u.test(String(params.text));
     const way = isCharacter || method === 'Input.dispatchKeyEvent' ? await this.#enter() : null;
+    if (way) assertFree();
     if (way && isCharacter)
       return this.#press(way, 'Input.dispatchKeyEvent', { type: 'char', text: params.text }, null);
     if (way) return this.#press(way, method, params, null);
     return this.#keyboard.lend(this.#page, () => {
+      assertFree();
       this.#page.inputFocus.takeKeyboard();
       return this.#press(session, method, params, null).answer;
     });
@@ -123,22 +139,32 @@ export class PageInput {
     }
   }
 
-  async #point(method: string, params: Params, session: ProtocolSession): Promise<Sent> {
+  async #point(method: string, params: Params, session: ProtocolSession, assertFree: () => void): Promise<Sent> {
     await Promise.all([this.#page.painting.forPointer(), this.glass.raise()]);
-    const command = () => session.sendAny(method, markedAsClients(method, params));
+    const command = () => {
+      assertFree();
+      return session.sendAny(method, markedAsClients(method, params));
+    };
+    const release = () => this.glass.holds(false);
     if (isPress(params)) {
       this.glass.holds(true);
-      return this.#keyboard.lend(this.#page, command);
+      const lent = this.#keyboard.lend(this.#page, command);
+      lent.catch(release);
+      return lent;
     }
     const answer = command();
-    const release = () => this.glass.holds(false);
-    if (params.type === 'mouseReleased' || params.type === 'touchEnd') answer.then(release, release);
+    if (endsPress(params)) answer.then(release, release);
     return { answer };
   }
 }
 
 function isPress({ type }: Params): boolean {
   return type === 'mousePressed' || type === 'touchStart';
+}
+
+/** Always follows a press, or the page would wait for it. */
+function endsPress({ type }: Params): boolean {
+  return type === 'mouseReleased' || type === 'touchEnd' || type === 'keyUp';
 }
 
 function markedAsClients(method: string, params: Params): Params {

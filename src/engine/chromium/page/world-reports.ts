@@ -2,7 +2,7 @@ import type { Browser } from '../browser.js';
 import { decideAboutKey } from '../input/held-keys.js';
 import { toOuter } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
-import { createEvent } from '../protocol/emitter.js';
+import { createCancellableEvent, createEvent } from '../protocol/emitter.js';
 import type { Page } from './page.js';
 import type { WorldReport } from './world.page.js';
 
@@ -27,18 +27,24 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
   } else if (report.report === 'press') {
     browser.keyboard.movedTo(page, report.at);
     browser.keyboard.held(true);
-    page.emit('user-input', createEvent(), 'press');
+    tellUserInput(page, 'press');
   } else if (report.report === 'release') {
     if (browser.keyboard.owner === page) browser.keyboard.held(false);
   } else if (report.report === 'typing') {
     if (page.input.keys.take(report.key)) return;
     if (browser.keyboard.owner === page) browser.keyboard.heard(report);
-    page.emit('user-input', createEvent(), 'key');
+    tellUserInput(page, 'key');
   } else {
     decideAboutKey(page, browser.keyboard, report, source).catch(() => {
       // The document has gone, and the key with it.
     });
   }
+}
+
+function tellUserInput(page: Page, kind: 'press' | 'key'): void {
+  const event = createCancellableEvent();
+  page.emit('user-input', event, kind);
+  if (event.defaultPrevented) page.input.claim();
 }
 
 /** The frame in question knows its place on the screen, but not in the page. */
