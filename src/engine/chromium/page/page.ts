@@ -322,7 +322,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#destroyed = true;
     this.#browser.host.removeView(this.id);
     this.#browser.pages.delete(this.targetId);
-    this.#browser.requests.frames.removePage(this);
+    this.#browser.requests.removePage(this);
     this.#link.end();
     this.debugger.lose('target closed');
     this.navigation.destroyed(new Error('The page is destroyed'));

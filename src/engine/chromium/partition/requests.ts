@@ -3,7 +3,7 @@ import type { ResourceType } from '../../contract.js';
 import { FILES_HOST, isForMailProgram, isInnerFile, isStart, toOuter } from '../protocol/addresses.js';
 import type { Connection } from '../protocol/connection.js';
 import { FileRequests } from './file-requests.js';
-import { KnownFrames } from './known-frames.js';
+import { KnownFrames, type RequestingPage } from './known-frames.js';
 import { loadOverrides } from './load-overrides.js';
 import { askPartitions, type Partition } from './partition.js';
 import { PausedRequest } from './paused-request.js';
@@ -33,6 +33,9 @@ const NEEDED: Protocol.Fetch.RequestPattern[] = [
 const BESIDE_GATE: Protocol.Fetch.RequestPattern[] = [...NEEDED, { resourceType: 'Other' }];
 const ALL: Protocol.Fetch.RequestPattern[] = [{ urlPattern: '*' }];
 
+/** Chromium ends what is left of a page's requests by then. */
+const AFTERLIFE_MS = 30_000;
+
 const EMPTY_PAGE = { responseCode: 200, responseHeaders: [{ name: 'Content-Type', value: 'text/html' }] };
 
 /**
@@ -49,10 +52,10 @@ export class Requests {
   readonly #refused = new Set<string>();
   /** New views whose process crashed before they began. */
   readonly #stillborn = new Set<string>();
-  readonly #redirects = new Redirects(() => {
-    this.start().catch((error: Error) => this.#connection.logFailure('pausing requests', error));
-  });
+  readonly #redirects = new Redirects(() => this.#restart());
   #patterns = NEEDED;
+  #hasGate = false;
+  #afterlife: NodeJS.Timeout | undefined;
 
   constructor(connection: Connection) {
     const { root } = connection;
@@ -79,8 +82,26 @@ export class Requests {
   /** From now on a gate holds the requests of views, but for their documents. */
   async leaveToGate(): Promise<void> {
     this.#patterns = BESIDE_GATE;
+    this.#hasGate = true;
     this.workers.follow();
     await this.start();
+  }
+
+  /** What a page has sent can outlive it, and be redirected past the gate: for so long everything is paused here. */
+  removePage(page: RequestingPage): void {
+    this.frames.removePage(page);
+    if (this.#patterns === NEEDED || !this.#hasGate) return;
+    this.#patterns = ALL;
+    this.#restart();
+    clearTimeout(this.#afterlife);
+    this.#afterlife = setTimeout(() => {
+      this.#patterns = BESIDE_GATE;
+      this.#restart();
+    }, AFTERLIFE_MS).unref();
+  }
+
+  #restart(): void {
+    this.start().catch((error: Error) => this.#connection.logFailure('pausing requests', error));
   }
 
   /** The gate is about to let a redirected request go on. */
