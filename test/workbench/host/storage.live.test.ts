@@ -62,7 +62,9 @@ test('Logins outlive eviction and restart; a deleted session takes its storage a
   context.after(() => second.stop());
   assert.ok(!readdirSync(partitions).includes('quor-browser-deleted'));
   await second.browser.reapOrphanDraftPartitions();
-  assert.deepEqual(readdirSync(partitions).sort(), ['beside', 'quor-browser-deleted%2e', 'quor-browser-kept']);
+  const ofSessions = readdirSync(partitions).filter((name) => name.startsWith('quor-browser-'));
+  assert.deepEqual(ofSessions.sort(), ['quor-browser-deleted%2e', 'quor-browser-kept']);
+  assert.ok(existsSync(join(partitions, 'beside', 'file')));
   assert.equal(await stored(second, 'kept'), 'login=1,1');
   assert.equal(await stored(second, 'deleted%2e'), 'login=1,1');
   assert.equal(await stored(second, 'deleted'), ',');
