@@ -8,6 +8,7 @@ import type { WorkbenchEntry } from '../workbench-entry.js';
 import { type DialogWatchOperations, dialogWatchOperations } from './dialog-watch.js';
 import { type NavigationWatchOperations, navigationWatchOperations } from './navigation-watch.js';
 import { PendingRequests } from './pending-requests.js';
+import { type WindowOpenWatchOperations, windowOpenWatchOperations } from './window-open-watch.js';
 
 /** One run of a watchdog, compared by identity: a callback that outlives its run finds another record, or none. */
 export interface WatchdogLifecycle {
@@ -53,6 +54,7 @@ export class ElectronWatchdog {
       }),
     );
     this._watchNavigations();
+    this._watchWindowOpens();
     const report = (type: string, facts: object = {}) => this.eventBus.emit(type, { id, ...facts });
     this._on('render-process-gone', (_event, details) => {
       report(EVENT_TYPES.RENDER_PROCESS_GONE, { details: details ?? {} });
@@ -124,7 +126,8 @@ export class ElectronWatchdog {
   }
 }
 
-export interface ElectronWatchdog extends NavigationWatchOperations, DialogWatchOperations {}
+export interface ElectronWatchdog extends NavigationWatchOperations, DialogWatchOperations, WindowOpenWatchOperations {}
 
 installOperations(ElectronWatchdog, navigationWatchOperations);
 installOperations(ElectronWatchdog, dialogWatchOperations);
+installOperations(ElectronWatchdog, windowOpenWatchOperations);
