@@ -32,12 +32,14 @@ export class PageDialog {
     return this.#open !== null;
   }
 
+  /** Where the page asks. */
+  get frameId(): string | undefined {
+    return this.#open?.frameId;
+  }
+
   listen(session: ProtocolSession): void {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.forget();
-    });
-    session.on('Page.frameDetached', ({ frameId }) => {
-      if (frameId === this.#open?.frameId) this.forget();
     });
     session.on('Page.javascriptDialogOpening', (event) => {
       this.opened(event);

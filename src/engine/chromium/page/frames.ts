@@ -25,6 +25,7 @@ export interface FramesOptions {
   /** `session` and `contextId` lead back to the frame that reports. */
   hear(report: WorldReport, session: ProtocolSession, contextId: number): void;
   entrance: KeyEntrance;
+  removed(frameId: string): void;
   /** Adds what else every document needs; `world` is the engine's own there. */
   install(session: ProtocolSession, world: string): void;
 }
@@ -52,7 +53,9 @@ export class Frames {
       if (!entrance.has(frame.id)) known.add(frame.id, page, frame.url, frame.parentId);
     });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
-      if (reason === 'remove') known.remove(frameId);
+      if (reason !== 'remove') return;
+      this.#options.removed(frameId);
+      known.remove(frameId);
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING) hear(JSON.parse(payload) as WorldReport, session, executionContextId);

@@ -172,6 +172,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         browser.permissions.install(this, session, world);
         overrideUserAgent(session, this.#userAgent, browser.clientHints);
       },
+      removed: (frameId) => {
+        const asking = this.dialog.frameId;
+        if (asking !== undefined && browser.requests.frames.isWithin(asking, frameId)) this.dialog.forget();
+      },
       connection: browser.connection,
       known: browser.requests.frames,
       page: this,

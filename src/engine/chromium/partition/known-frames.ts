@@ -77,6 +77,13 @@ export class KnownFrames {
     return this.#frames.get(frameId)?.page === page;
   }
 
+  /** Whether a frame is the other one or lies somewhere in it. */
+  isWithin(frameId: string, outerId: string): boolean {
+    let id: string | undefined = frameId;
+    while (id !== undefined && id !== outerId) id = this.#frames.get(id)?.parentId;
+    return id !== undefined;
+  }
+
   addOwn(targetId: string): void {
     this.#own.add(targetId);
   }
