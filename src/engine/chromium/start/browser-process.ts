@@ -67,6 +67,8 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
+    // A failed page would load itself again, which looks like a new navigation.
+    '--disable-auto-reload',
     '--disable-quic',
     `--user-data-dir=${options.userData}`,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
