@@ -20,9 +20,8 @@ type PopupReport = Extract<HostReport, { report: 'popup' }>;
  */
 export class Popups {
   readonly #browser: Browser;
-  /** Targets of new popups, by their opener, until their frame's request for a window comes; and the other way round. */
+  /** Targets of new popups, by their opener, until their frame's request for a window comes. */
   readonly #targets: { openerId: string; targetId: string }[] = [];
-  readonly #requests: { page: Page; report: PopupReport }[] = [];
   /** What the opener said of its latest window, by opener. */
   readonly #features = new Map<string, Protocol.Page.WindowOpenEvent>();
 
@@ -36,31 +35,23 @@ export class Popups {
     if (type !== 'other' || !opener) return;
     this.#browser.requests.hold(targetId);
     this.#targets.push({ openerId: opener, targetId });
-    this.#match();
   }
 
   opened(page: Page, event: Protocol.Page.WindowOpenEvent): void {
     this.#features.set(page.targetId, event);
   }
 
+  /** A click with the middle button, Ctrl or Shift asks for a window whose target names no opener. */
   requested(page: Page, report: PopupReport): void {
-    this.#requests.push({ page, report });
-    this.#match();
+    const index = this.#targets.findIndex(({ openerId }) => this.#browser.requests.frames.isIn(page, openerId));
+    const [target] = index < 0 ? [] : this.#targets.splice(index, 1);
+    this.#decide(page, report, target?.targetId ?? null);
   }
 
-  #match(): void {
-    for (const request of [...this.#requests]) {
-      const target = this.#targets.find(({ openerId }) => this.#browser.requests.frames.isIn(request.page, openerId));
-      if (!target) continue;
-      this.#targets.splice(this.#targets.indexOf(target), 1);
-      this.#requests.splice(this.#requests.indexOf(request), 1);
-      this.#decide(request.page, request.report, target.targetId);
-    }
-  }
-
-  #decide(opener: Page, { popup, url, name, disposition }: PopupReport, targetId: string): void {
-    const features = this.#features.get(opener.targetId);
-    this.#features.delete(opener.targetId);
+  #decide(opener: Page, { popup, url, name, disposition }: PopupReport, targetId: string | null): void {
+    // Only scripts and links with an opener announce their features.
+    const features = targetId ? this.#features.get(opener.targetId) : undefined;
+    if (targetId) this.#features.delete(opener.targetId);
     const answer = opener.openHandler?.({
       url: toOuter(url || 'about:blank'),
       frameName: name,
@@ -69,7 +60,7 @@ export class Popups {
       referrer: { url: opener.getURL(), policy: 'strict-origin-when-cross-origin' },
     });
     const refuse = () => {
-      this.#browser.requests.refuse(targetId);
+      if (targetId) this.#browser.requests.refuse(targetId);
       this.#browser.host.order({ order: 'refuse', popup });
     };
     if (answer?.action !== 'allow' || !answer.createWindow) {
@@ -80,6 +71,16 @@ export class Popups {
       ...answer.overrideBrowserWindowOptions?.webPreferences,
       session: opener.partition,
     };
+    if (!targetId) {
+      refuse();
+      try {
+        // Without a page of the popup's own the shell loads the address itself.
+        answer.createWindow({ ...answer.overrideBrowserWindowOptions, webPreferences });
+      } catch {
+        // As below.
+      }
+      return;
+    }
     const page = new Page(this.#browser, webPreferences, { opener, number: popup, targetId, url });
     let kept: unknown = null;
     try {

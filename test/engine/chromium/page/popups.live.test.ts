@@ -133,6 +133,32 @@ test('an adopted window keeps its opener, posted body and written content', asyn
   );
 });
 
+test('a click that asks for a tab of its own gives the address alone, and later windows theirs', async () => {
+  const { asked, popups } = answer(() => null);
+  opener.debugger.attach('1.3');
+  const rect = 'JSON.parse(JSON.stringify(link.getBoundingClientRect()))';
+  const { x, y, width, height } = (await opener.executeJavaScript(rect)) as DOMRect;
+  const at = { x: x + width / 2, y: y + height / 2, clickCount: 1 };
+  const clicks: [button: string, modifiers: number, disposition: string][] = [
+    ['middle', 0, 'background-tab'],
+    ['left', 2, 'background-tab'],
+    ['left', 8, 'new-window'],
+  ];
+  for (const [button, modifiers, disposition] of clicks) {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await opener.debugger.sendCommand('Input.dispatchMouseEvent', { type, button, modifiers, ...at });
+    }
+    while (!asked.length) await opener.executeJavaScript('1');
+    const { url, disposition: wanted } = asked.pop()!;
+    assert.deepEqual([url, wanted, popups.pop()], [site.url('/linked'), disposition, undefined]);
+  }
+  opener.debugger.detach();
+  await opener.executeJavaScript(`window.open('/popup'); 1`);
+  while (!asked.length) await opener.executeJavaScript('1');
+  assert.equal(asked[0]!.url, site.url('/popup'));
+  assert.ok(popups[0]);
+});
+
 test('a popup whose first load fails, opened by a frame of another site', async () => {
   const page = addView(engine, window, [0, 0, 400, 300]).page;
   await load(page, site.url('/frame'));
