@@ -2,6 +2,7 @@ import type { WebContents } from '../../../src/engine/contract.js';
 import { median } from '../../bench/median.js';
 import { addView } from '../../harness/engine.js';
 import { type Site, startSite } from '../../harness/site.js';
+import { longestStall } from '../../shell/stall.js';
 import { type RunningBrowser, startBrowser, until } from './running-browser.js';
 
 const ROUNDS = 4;
@@ -40,6 +41,8 @@ export async function run(report: (line: string) => void): Promise<void> {
       `${TABS} hidden tabs: ${tabs.toFixed(0)} MB, ${TABS} hidden bare frames ${frames.toFixed(0)} MB, ` +
         `ratio ${(tabs / frames).toFixed(2)} (at most 1.1)`,
     );
+    const stall = await measureTiles(browser, site);
+    report(`${TABS} live tiles, moved and captured: longest pause ${stall.toFixed(1)} ms (at most 10)`);
   } finally {
     await browser.stop();
     await site.close();
@@ -132,6 +135,28 @@ async function measureMemory({ ask, engine, host, state }: RunningBrowser, site:
   );
   await settled();
   return [total() - emptyAgain, frames];
+}
+
+/** A board that scrolls with every page live on it, each of which then turns into a still. */
+async function measureTiles({ ask, host }: RunningBrowser, site: Site): Promise<number> {
+  const ids = Array.from({ length: TABS }, (_, index) => `${id}-tile-${index}`);
+  await Promise.all(ids.map((tile) => ask('quor:browser:newTab', { id: tile, url: site.url('/') })));
+  await until('the pages are there', () => ids.every((tile) => host.livePage(tile)?.getTitle()));
+  const push = (scrolled: number) => {
+    const rect = (index: number) => ({ x: (index % 5) * 160, y: Math.floor(index / 5) * 120 - scrolled, width: 150 });
+    ask('quor:browser:overviewTiles', {
+      tiles: ids.map((tile, index) => ({ id: tile, rect: { ...rect(index), height: 110 } })),
+    });
+  };
+  push(0);
+  await pause();
+  return longestStall(async () => {
+    for (let scrolled = 0; scrolled < 60; scrolled += 1) {
+      push(scrolled);
+      await new Promise((resolve) => setTimeout(resolve, 16));
+    }
+    for (const tile of ids) await ask('quor:browser:captureOverviewThumbnail', { id: tile });
+  });
 }
 
 function bareView() {
