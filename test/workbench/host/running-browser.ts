@@ -59,8 +59,11 @@ export async function startBrowser(options: Parameters<typeof startEngine>[0] = 
         .filter(([, view]) => state.window?.contentView.children.includes(view) && view.getVisible?.())
         .map(([tabId]) => tabId),
     stop: () => {
+      if (stopped) return stopped;
       state.isAppQuitting = true;
-      stopped ??= engine.stop();
+      browser.governor.stop();
+      browser.closeBrowserRuntime();
+      stopped = engine.stop();
       return stopped;
     },
   };
