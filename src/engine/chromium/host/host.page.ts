@@ -13,7 +13,7 @@ export type HostOrder =
   /** What is seen until the window's own page has painted. */
   | { order: 'background'; color: string };
 
-export type ViewMethod = 'reload' | 'stop' | 'setZoom' | 'setZoomMode' | 'setAudioMuted' | 'setUserAgentOverride';
+export type ViewMethod = 'reload' | 'stop' | 'setZoom' | 'setAudioMuted' | 'setUserAgentOverride';
 export type ViewStyle = Partial<
   Record<'left' | 'top' | 'width' | 'height' | 'zIndex' | 'display' | 'clipPath' | 'opacity' | 'pointerEvents', string>
 >;

@@ -159,9 +159,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       filter: (method, params) => translateMessage(this, browser, method, params),
     });
     this.debugger.on('detach', () => this.dialog.answer());
+    // Chromium keeps the zoom for a host, not for a view.
     this.on('did-navigate', () => {
-      // By itself Chromium keeps one zoom for all views of a host.
-      browser.host.order({ order: 'call', view: this.id, method: 'setZoomMode', args: ['per-view'] });
       if (this.#zoom !== 1) this.setZoomFactor(this.#zoom);
     });
     browser.permissions.watch(this);

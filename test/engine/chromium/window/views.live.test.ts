@@ -116,15 +116,3 @@ test('a page is slowed down while it is hidden, unless that is switched off', as
   assert.equal(await state('visible'), true);
   page.close();
 });
-
-test('each view has a zoom of its own, also beside another page of the same site', async () => {
-  const pages = [0, 400].map((x) => addView(engine, window, [x, 0, 400, 300]).page);
-  for (const page of pages) await load(page, site.url('/red'));
-  const widths = () => Promise.all(pages.map((page) => page.executeJavaScript('innerWidth')));
-  pages[0]!.setZoomFactor(0.5);
-  while ((await widths())[0] !== 800);
-  await load(pages[0]!, site.url('/clear'));
-  while ((await widths())[0] !== 800);
-  assert.deepEqual(await widths(), [800, 400]);
-  for (const page of pages) page.close();
-});
