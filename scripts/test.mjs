@@ -25,5 +25,10 @@ main(() => {
   );
   // Each of these starts browsers and backends of its own; more at once only make each other slow. The limit is for a whole
   // file on a machine that is busy with other work too.
-  if (!unit) run(all.filter(isLive), '--test-concurrency=4', `--test-timeout=${process.env.TEST_TIMEOUT ?? 600_000}`);
+  if (!unit)
+    run(
+      all.filter(isLive),
+      `--test-concurrency=${process.env.CI ? 2 : 4}`,
+      `--test-timeout=${process.env.TEST_TIMEOUT ?? 600_000}`,
+    );
 });
