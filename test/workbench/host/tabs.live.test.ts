@@ -46,10 +46,7 @@ test('A session is created, shown in its place, and its tabs open, switch, move 
   assert.deepEqual(shown(), []);
 });
 
-// It has failed in one whole run of all tests, and it is not known yet why.
-test('The keys go to the page that the user picks, and not to one that is loading', {
-  todo: 'fails now and then on a busy machine',
-}, async () => {
+test('The keys go to the page that the user picks, and not to one that is loading', async () => {
   const { ask, engine, host, lastEvent, shown, state } = browser;
   const session = 'keys';
   await ask('quor:browser:newTab', { id: session, url: site.url('/field') });

@@ -521,6 +521,13 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   focus(): void {
     this.inputFocus.takeKeyboard();
     this.#browser.keyboard.movedTo(this);
+    // Chromium gives nothing to a page that is only about to be shown.
+    const take = () => {
+      if (this.isFocused()) this.inputFocus.takeKeyboard();
+    };
+    this.#browser.host.ask('drawn').then(take, () => {
+      // The window has gone.
+    });
   }
 
   isFocused(): boolean {
