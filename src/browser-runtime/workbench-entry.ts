@@ -4,6 +4,7 @@ import type { TargetManager } from './cdp/target-manager.js';
 import type { SelectorMap } from './dom/index.js';
 import type { UrlPolicy } from './policies/url-policy.js';
 import type { ElectronWatchdog } from './watchdogs/electron-watchdog.js';
+import type { ScreencastFrame } from './watchdogs/watchdog-types.js';
 
 /** Everything by which the runtime drives one native view of a tab. A rebuilt view gets a new record. */
 export interface WorkbenchEntry {
@@ -29,7 +30,7 @@ export interface WorkbenchEntry {
   popupPolicy: 'allow' | 'new-tab' | 'same-workbench';
   downloadsPath: string;
   autoDownloadPdfs?: boolean;
-  screencast: { active: boolean; frames: unknown[]; maxFrames: number; captureFrames: boolean };
+  screencast: { active: boolean; frames: ScreencastFrame[]; maxFrames: number; captureFrames: boolean };
   /** The dialog that is open now. */
   pendingDialog: PageDialog | null;
   /** The last ten, oldest first. */

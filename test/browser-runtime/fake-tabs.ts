@@ -1,11 +1,31 @@
 import { type BrowserRuntimeOptions, ElectronBrowserRuntime } from '../../src/browser-runtime/index.js';
 import { TypedEmitter } from '../../src/engine/chromium/protocol/emitter.js';
-import type { WebContents, WebContentsEvents } from '../../src/engine/contract.js';
+import type {
+  PermissionCheckHandler,
+  PermissionRequestHandler,
+  SessionEvents,
+  WebContents,
+  WebContentsEvents,
+} from '../../src/engine/contract.js';
 import { FakeDebugger } from './cdp/fake-page.js';
+
+/** Does nothing by itself; it only holds what is installed on it. */
+export class FakeSession extends TypedEmitter<SessionEvents> {
+  permissionRequest: PermissionRequestHandler | null = null;
+  permissionCheck: PermissionCheckHandler | null = null;
+
+  setPermissionRequestHandler = (handler: PermissionRequestHandler | null) => {
+    this.permissionRequest = handler;
+  };
+  setPermissionCheckHandler = (handler: PermissionCheckHandler | null) => {
+    this.permissionCheck = handler;
+  };
+}
 
 /** A page whose debugger answers every command at once. */
 export class FakePage extends TypedEmitter<WebContentsEvents> {
   readonly debugger = new FakeDebugger();
+  session = new FakeSession();
   url = 'http://site/';
   isGone = false;
 

@@ -139,8 +139,7 @@ function findTab(runtime: ElectronBrowserRuntime, sessionId: string, params: Par
 function findRecentDownload(entry: WorkbenchEntry | undefined): LiveState['recentDownload'] {
   for (const { phase, doneAt, download } of (entry?.watchdog.downloads ?? []).toReversed()) {
     if (phase !== 'done' && !doneAt) continue;
-    const filename = firstText(download.filename, download.fileName);
-    const path = firstText(download.savePath, download.path);
+    const { filename, savePath: path } = download;
     if (filename || path) return { filename, path };
   }
   return null;

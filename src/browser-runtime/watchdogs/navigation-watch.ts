@@ -48,7 +48,8 @@ export const navigationWatchOperations = {
         eventBus.emit(EVENT_TYPES.NAVIGATION_COMPLETED, { id, url, ...response });
       }
       this._emitAboutBlank(url, { id, isMainFrame: true, httpResponseCode, httpStatusText, source: 'electron' });
-      this._enforceUrlPolicy(url, { source: 'electron-did-navigate' });
+      const isRefused = this._enforceUrlPolicy(url, { source: 'electron-did-navigate' });
+      if (!isRefused && !isServerError) this._examineForDownload(url, this._handlePdfViewerNavigation(url));
     });
 
     this._on('did-navigate-in-page', (_event, url, isMainFrame, frameProcessId, frameRoutingId) => {
@@ -56,7 +57,8 @@ export const navigationWatchOperations = {
       const facts = { isMainFrame, frameProcessId, frameRoutingId, inPage: true, source: 'electron' };
       eventBus.emit(EVENT_TYPES.NAVIGATION_COMPLETED, { id, url, ...facts });
       this._emitAboutBlank(url, { id, ...facts });
-      if (isMainFrame) this._enforceUrlPolicy(url, { source: 'electron-did-navigate-in-page' });
+      if (!isMainFrame || this._enforceUrlPolicy(url, { source: 'electron-did-navigate-in-page' })) return;
+      this._examineForDownload(url, this._handlePdfViewerNavigation(url));
     });
 
     this._on('did-fail-load', (_event, errorCode, errorDescription, url, isMainFrame) => {
@@ -76,17 +78,34 @@ export const navigationWatchOperations = {
     });
   },
 
+  /** A lost page is rebuilt by the shell. */
+  _watchRenderProcess(): void {
+    const { entry, eventBus } = this;
+    const { id } = entry;
+    this._on('render-process-gone', (_event, details) => {
+      eventBus.emit(EVENT_TYPES.RENDER_PROCESS_GONE, { id, details: details ?? {} });
+    });
+    this._on('unresponsive', () => {
+      eventBus.emit(EVENT_TYPES.RENDER_PROCESS_UNRESPONSIVE, { id });
+    });
+    this._on('responsive', () => {
+      eventBus.emit(EVENT_TYPES.RENDER_PROCESS_RESPONSIVE, { id });
+    });
+  },
+
   /** A committed document, as the protocol tells it. Frames of other sites report on a session of their own. */
   _frameNavigated(frame: Protocol.Page.Frame, sessionId: string | undefined): void {
     const { entry } = this;
     if (!sessionId && !frame.parentId) this.runtime._commitDocumentState(entry, frame);
+    this._updateHarPageTitle(frame);
     this._emitAboutBlank(frame.url, {
       id: entry.id,
       frameId: frame.id ?? '',
       isMainFrame: !frame.parentId,
       source: 'cdp',
     });
-    if (!frame.parentId) this._enforceUrlPolicy(frame.url, { source: 'cdp-frame-navigated', sessionId });
+    if (frame.parentId || this._enforceUrlPolicy(frame.url, { source: 'cdp-frame-navigated', sessionId })) return;
+    this._examineForDownload(frame.url, this._handlePdfViewerNavigation(frame.url, sessionId));
   },
 
   /** The page rewrote its document in place. That of a frame alone is no other page. */

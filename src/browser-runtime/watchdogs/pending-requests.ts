@@ -1,63 +1,170 @@
 import type { Protocol } from 'devtools-protocol';
-import type { DocumentState } from '../workbench-entry.js';
+import { EVENT_TYPES } from '../events/event-types.js';
+import type { ElectronWatchdog } from './electron-watchdog.js';
+import { NOISY_ADDRESS_PARTS } from './noisy-addresses.js';
+import type { RequestInfo } from './watchdog-types.js';
 
-interface PendingRequest {
-  frameId: string;
-  loaderId: string;
-  /** The protocol's resource type, such as "Document" or "WebSocket". */
-  type: string;
-  isAnswered: boolean;
-}
-
-/** Connections that stay open on purpose never report an end. */
-const LASTING = new Set(['WebSocket', 'EventSource']);
 const MAX_REQUESTS = 2000;
 
-/** A tab's requests that have been announced and not yet ended, oldest first. */
-export class PendingRequests {
-  readonly #requests = new Map<string, PendingRequest>();
+const DEFAULT_LIMIT = 20;
+const MAX_LIMIT = 100;
 
-  get size(): number {
-    return this.#requests.size;
-  }
+/** Connections that stay open on purpose never report an end. */
+const LASTING = new Set(['websocket', 'eventsource']);
 
-  announced({ requestId, frameId, loaderId, type }: Protocol.Network.RequestWillBeSentEvent): void {
-    this.#requests.set(requestId, {
-      frameId: frameId ?? '',
-      loaderId: loaderId ?? '',
-      type: type ?? '',
-      isAnswered: false,
-    });
-    if (this.#requests.size <= MAX_REQUESTS) return;
-    const [oldest] = this.#requests.keys();
-    this.#requests.delete(oldest!);
-  }
+const PICTURE_TYPES = new Set(['img', 'image', 'icon', 'font']);
+const PICTURE_ADDRESS = /\.(jpg|jpeg|png|gif|webp|svg|ico)(\?|$)/i;
+const SLOW_PICTURE_MS = 3000;
+const SLOW_REQUEST_MS = 10_000;
+const LONGEST_ADDRESS = 500;
 
-  answered({ requestId }: Protocol.Network.ResponseReceivedEvent): void {
-    const request = this.#requests.get(requestId);
-    if (request) request.isAnswered = true;
-  }
+/** A request in flight, as an observation lists it. Both spellings of a name hold the same. */
+export interface PendingNetworkRequest {
+  url: string;
+  method: string;
+  loadingDurationMs: number;
+  loading_duration_ms: number;
+  resourceType: string | null;
+  resource_type: string | null;
+  requestId: string;
+  frameId: string;
+}
 
-  ended({ requestId }: { requestId: string }): void {
-    this.#requests.delete(requestId);
-  }
+/** Follows a tab's requests from their announcement to their end. */
+export const pendingRequestOperations = {
+  /** Those that may still matter to the page, oldest first. */
+  pendingNetworkRequests(limit: unknown = DEFAULT_LIMIT): PendingNetworkRequest[] {
+    const wanted = Number(limit);
+    const count = Number.isFinite(wanted) ? Math.min(Math.max(wanted, 0), MAX_LIMIT) : DEFAULT_LIMIT;
+    const now = Date.now();
+    return [...this.pendingRequests.values()]
+      .filter((request) => !this._isNoisyPendingRequest(request, ageOf(request, now)))
+      .slice(0, count)
+      .map((request) => {
+        const age = ageOf(request, now);
+        const type = request.resourceType || null;
+        return {
+          url: request.url,
+          method: request.method || 'GET',
+          loadingDurationMs: age,
+          loading_duration_ms: age,
+          resourceType: type,
+          resource_type: type,
+          requestId: request.requestId,
+          frameId: request.frameId,
+        };
+      });
+  },
+
+  /** How many requests can still change the page. */
+  pendingSettleCount(): number {
+    const now = Date.now();
+    let count = 0;
+    for (const request of this.pendingRequests.values()) {
+      const canChangePage =
+        !LASTING.has(request.resourceType.toLowerCase()) &&
+        this._pendingRequestBelongsToCurrentDocument(request) &&
+        !this._isNoisyPendingRequest(request, ageOf(request, now));
+      if (canChangePage) count++;
+    }
+    return count;
+  },
+
+  /** Advertising, measuring and slow pictures: nobody needs to wait for them. */
+  _isNoisyPendingRequest({ url, resourceType }: Pick<RequestInfo, 'url' | 'resourceType'>, ageMs: number): boolean {
+    const isPicture = () => PICTURE_TYPES.has(resourceType.toLowerCase()) || PICTURE_ADDRESS.test(url);
+    return (
+      ageMs > SLOW_REQUEST_MS ||
+      url.startsWith('data:') ||
+      url.length > LONGEST_ADDRESS ||
+      (ageMs > SLOW_PICTURE_MS && isPicture()) ||
+      NOISY_ADDRESS_PARTS.some((part) => url.includes(part))
+    );
+  },
+
+  /**
+   * The main frame keeps its id from one document to the next, so what an earlier one left behind, a long poll for
+   * instance, shows by its loader. Other frames have loaders of their own.
+   */
+  _pendingRequestBelongsToCurrentDocument({ frameId, loaderId }: Pick<RequestInfo, 'frameId' | 'loaderId'>): boolean {
+    const shown = this.entry.documentState;
+    if (!shown.frameId || !shown.loaderId || !frameId || !loaderId) return true;
+    return frameId !== shown.frameId || loaderId === shown.loaderId;
+  },
+
+  _requestAnnounced(params: Protocol.Network.RequestWillBeSentEvent): void {
+    const { requestId, request, type = '' } = params;
+    const url = request?.url ?? '';
+    const method = request?.method ?? '';
+    const info: RequestInfo = {
+      requestId,
+      url,
+      method,
+      headers: request?.headers ?? {},
+      postData: request?.postData ?? '',
+      frameId: params.frameId ?? '',
+      loaderId: params.loaderId ?? '',
+      documentURL: params.documentURL ?? '',
+      resourceType: type,
+      timestamp: params.timestamp || null,
+      wallTime: params.wallTime || null,
+      receivedAt: Date.now(),
+    };
+    this.pendingRequests.set(requestId, info);
+    this._answeredRequests.delete(requestId);
+    if (this.pendingRequests.size > MAX_REQUESTS) this._dropRequest(this.pendingRequests.keys().next().value!);
+    this._recordHarRequest(params, info);
+    const { id } = this.entry;
+    this.eventBus.emit(EVENT_TYPES.NETWORK_REQUEST_STARTED, { id, requestId, url, method, resourceType: type });
+  },
+
+  _requestAnswered({ requestId }: Protocol.Network.ResponseReceivedEvent): void {
+    if (this.pendingRequests.has(requestId)) this._answeredRequests.add(requestId);
+  },
+
+  _requestFinished(params: Protocol.Network.LoadingFinishedEvent, sessionId: string | undefined): void {
+    const { requestId, encodedDataLength = 0 } = params;
+    const request = this._endRequest(requestId);
+    this._finishHarRequest(params, sessionId);
+    const { id } = this.entry;
+    this.eventBus.emit(EVENT_TYPES.NETWORK_REQUEST_FINISHED, { id, requestId, request, encodedDataLength });
+  },
+
+  _requestFailed(params: Protocol.Network.LoadingFailedEvent): void {
+    const { requestId, errorText = '', blockedReason = '', canceled = false } = params;
+    const request = this._endRequest(requestId);
+    this._failHarRequest(params);
+    const facts = { id: this.entry.id, requestId, request, errorText, blockedReason, canceled };
+    this.eventBus.emit(EVENT_TYPES.NETWORK_REQUEST_FAILED, facts);
+  },
 
   /** The document of a frame of another site is announced here, but its end is told to the frame's own session. */
-  frameAttached({ type, targetId }: Protocol.Target.TargetInfo): void {
+  _frameAttached({ type, targetId }: Protocol.Target.TargetInfo): void {
     if (type !== 'iframe') return;
-    for (const [id, request] of this.#requests) {
-      if (request.type === 'Document' && request.isAnswered && request.frameId === targetId) this.#requests.delete(id);
+    for (const requestId of this._answeredRequests) {
+      const request = this.pendingRequests.get(requestId);
+      if (request?.resourceType === 'Document' && request.frameId === targetId) this._dropRequest(requestId);
     }
-  }
+  },
 
-  clear(): void {
-    this.#requests.clear();
-  }
+  /** Answers with the request that was in flight. */
+  _endRequest(requestId: string): RequestInfo | null {
+    const request = this.pendingRequests.get(requestId) ?? null;
+    this.pendingRequests.delete(requestId);
+    this._answeredRequests.delete(requestId);
+    return request;
+  },
 
-  /** Leaves out what can no longer change the page: lasting connections, and what an earlier document left behind. */
-  settleCount({ frameId, loaderId }: Pick<DocumentState, 'frameId' | 'loaderId'>): number {
-    const isLeftOver = (request: PendingRequest) =>
-      Boolean(frameId && loaderId && request.loaderId) && request.frameId === frameId && request.loaderId !== loaderId;
-    return [...this.#requests.values()].filter((request) => !LASTING.has(request.type) && !isLeftOver(request)).length;
-  }
+  /** Of a request whose end nobody will hear of. */
+  _dropRequest(requestId: string): void {
+    this._endRequest(requestId);
+    this._forgetHarRequest(requestId);
+  },
+} satisfies Record<string, unknown> & ThisType<ElectronWatchdog>;
+
+export type PendingRequestOperations = typeof pendingRequestOperations;
+
+/** In milliseconds. The clock may have been set back. */
+function ageOf({ receivedAt }: RequestInfo, now: number): number {
+  return Math.max(0, now - receivedAt);
 }

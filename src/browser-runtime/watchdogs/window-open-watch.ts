@@ -18,9 +18,7 @@ export const windowOpenWatchOperations = {
     const owner = {};
     windowOpenHandlerOwners.set(webContents, owner);
     webContents.setWindowOpenHandler((details) =>
-      this.lifecycle === lifecycle && this.runtime.workbenches.get(entry.id) === entry
-        ? this._decideWindowOpen(details)
-        : DENY,
+      this._isLifecycleActive(lifecycle) ? this._decideWindowOpen(details) : DENY,
     );
     this.disposers.push(() => {
       if (windowOpenHandlerOwners.get(webContents) !== owner) return;
