@@ -1,13 +1,11 @@
 import { rmSync } from 'node:fs';
 import { copyFile, rename, rm } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
+import { giveName, numberedPaths, shortened } from '../../../base/free-names.js';
 import type { DownloadEvents, DownloadItem } from '../../contract.js';
 import type { Browser } from '../browser.js';
 import { createCancellableEvent, createEvent, TypedEmitter } from '../protocol/emitter.js';
-
-/** In bytes. Room is left for what tells files of one name apart. */
-const LONGEST_NAME = 240;
 
 type Progress = Protocol.Browser.DownloadProgressEvent;
 
@@ -48,19 +46,11 @@ export class Downloads {
     if (event.defaultPrevented) cancel();
     else if (!item.getSavePath()) {
       this.#browser.options.askWhereToSave(name).then((path) => {
-        if (path) item.setSavePath(path);
+        if (path) item.saveOver(path);
         else cancel();
       }, cancel);
     }
   }
-}
-
-/** No file system here takes a longer name; the ending stays. */
-function shortened(name: string): string {
-  const ending = extname(name).slice(0, 32);
-  let stem = name.slice(0, name.length - extname(name).length);
-  while (Buffer.byteLength(stem + ending) > LONGEST_NAME) stem = [...stem].slice(0, -1).join('');
-  return stem + ending;
 }
 
 class Item extends TypedEmitter<DownloadEvents> implements DownloadItem {
@@ -70,6 +60,7 @@ class Item extends TypedEmitter<DownloadEvents> implements DownloadItem {
   readonly #file: string;
   readonly #forget: () => void;
   #savePath = '';
+  #mayReplace = false;
   #received = 0;
   #total = 0;
   #isWhole = false;
@@ -86,6 +77,12 @@ class Item extends TypedEmitter<DownloadEvents> implements DownloadItem {
   setSavePath(path: string): void {
     this.#savePath = path;
     if (this.#isWhole) void this.#finish();
+  }
+
+  /** The user has chosen this place, and agreed to replace what lies there. */
+  saveOver(path: string): void {
+    this.#mayReplace = true;
+    this.setSavePath(path);
   }
 
   getSavePath(): string {
@@ -113,7 +110,7 @@ class Item extends TypedEmitter<DownloadEvents> implements DownloadItem {
     this.#total = totalBytes;
     if (state === 'inProgress') this.emit('updated', createEvent(), 'progressing');
     else if (state === 'canceled') this.#end('interrupted');
-    else {
+    else if (!this.#isWhole) {
       this.#isWhole = true;
       if (this.#savePath) void this.#finish();
     }
@@ -124,16 +121,30 @@ class Item extends TypedEmitter<DownloadEvents> implements DownloadItem {
   }
 
   async #finish(): Promise<void> {
+    const folder = dirname(this.#savePath);
+    // Into the right folder first: from another disk it has to be copied, and nobody may take a part for the file.
+    const moved = join(folder, `.${basename(this.#file)}.part`);
     try {
-      await rename(this.#file, this.#savePath).catch(async (error: NodeJS.ErrnoException) => {
+      await rename(this.#file, moved).catch(async (error: NodeJS.ErrnoException) => {
         if (error.code !== 'EXDEV') throw error;
-        // The place is on another disk.
-        await copyFile(this.#file, this.#savePath);
+        await copyFile(this.#file, moved);
       });
+      if (this.#mayReplace) await rename(moved, this.#savePath);
+      else await this.#takeFreeName(moved, folder);
       this.#end('completed');
     } catch {
       // A full disk or a folder that has gone: the listener hears that there is no file.
+      await rm(moved, { force: true }).catch(() => {});
       this.#end('interrupted');
+    }
+  }
+
+  /** Since the place was chosen, somebody else may have put a file there. */
+  async #takeFreeName(file: string, folder: string): Promise<void> {
+    for (const path of numberedPaths(folder, basename(this.#savePath))) {
+      if (!(await giveName(file, path))) continue;
+      this.#savePath = path;
+      return;
     }
   }
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -72,6 +72,20 @@ test('a download is saved where the listener says, and tells how far it is', asy
   assert.equal(await state, 'completed');
   assert.equal(readFileSync(place, 'utf8'), '1234567890');
   assert.equal(item.getReceivedBytes(), 10);
+});
+
+test('what came to the place meanwhile is not replaced, and the place may be on another disk', async () => {
+  const other = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'quor-downloads-'));
+  const place = join(other, 'report.csv');
+  const item = await download((_event, started) => started.setSavePath(place));
+  writeFileSync(place, 'mine');
+  const state = done(item);
+  goOn();
+  assert.equal(await state, 'completed');
+  assert.equal(item.getSavePath(), join(other, 'report (1).csv'));
+  const files = readdirSync(other).map((name) => [name, readFileSync(join(other, name), 'utf8')]);
+  rmSync(other, { recursive: true });
+  assert.deepEqual(Object.fromEntries(files), { 'report.csv': 'mine', 'report (1).csv': '1234567890' });
 });
 
 test('a name that is too long for a file is shortened before its ending', async () => {
