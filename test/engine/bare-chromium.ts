@@ -37,13 +37,18 @@ export async function openBare(url: string) {
     const { result } = await session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
     return result.value;
   };
+  const stay = async () => {
+    await evaluate(host.session, callText(openFrame, url, false));
+    return targetSession(chromium.connection, ({ type }) => type === 'webview');
+  };
   return {
     /** How long a frame takes from its creation to its load event. */
     frame: () => evaluate(host.session, callText(openFrame, url, true)),
+    /** The session of a frame that stays. */
+    stay,
     /** Evaluates in a frame that stays. */
     inFrame: async () => {
-      await evaluate(host.session, callText(openFrame, url, false));
-      const session = await targetSession(chromium.connection, ({ type }) => type === 'webview');
+      const session = await stay();
       return (expression: string) => evaluate(session, expression);
     },
     close: async () => {

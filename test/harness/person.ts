@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { createInterface } from 'node:readline';
 import type { BrowserWindow, EngineTest } from '../../src/engine/contract.js';
 
 /** Somebody at the keyboard and the mouse. Places are those in the window's page. */
@@ -16,13 +17,30 @@ const NAMES: Record<string, string> = { Enter: 'Return', ' ': 'space', Control: 
 
 /** With a real keyboard and mouse, as far as the window can tell. */
 export async function sitDownAt(window: BrowserWindow): Promise<Person> {
-  const tool: ChildProcess = spawn('xdotool', ['-'], { stdio: ['pipe', 'ignore', 'inherit'] });
-  const left = (await window.webContents.executeJavaScript('screenX + (outerWidth - innerWidth) / 2')) as number;
-  const top = (await window.webContents.executeJavaScript('screenY + outerHeight - innerHeight')) as number;
-  const act = (...words: (string | number)[]) =>
-    new Promise<void>((resolve) => tool.stdin!.write(`${words.join(' ')}\n`, () => resolve()));
+  const tool: ChildProcess = spawn('xdotool', ['-'], { stdio: ['pipe', 'pipe', 'inherit'] });
+  const answers = createInterface({ input: tool.stdout! });
+  // The title bar lies above, and a border all around.
+  const origin = `const border = (outerWidth - innerWidth) / 2;
+    [screenX + border, screenY + outerHeight - innerHeight - border]`;
+  const [left, top] = (await window.webContents.executeJavaScript(origin)) as [number, number];
+  const act = async (...words: (string | number)[]) => {
+    const done = once(answers, 'line');
+    // Answers once all before it is done.
+    tool.stdin!.write(`${words.join(' ')} getmouselocation\n`);
+    await done;
+  };
+  let place = { x: 0, y: 0 };
   return {
-    move: (x, y) => act('mousemove', Math.round(left + x), Math.round(top + y)),
+    async move(x, y) {
+      // As a hand does it: slower and slower. The tool itself keeps the pace, however busy this process is.
+      const steps = Array.from({ length: 14 }, (_, index) => {
+        const part = 1 - (1 - (index + 1) / 14) ** 3;
+        const [across, down] = [place.x + (x - place.x) * part, place.y + (y - place.y) * part];
+        return ['mousemove', Math.round(left + across), Math.round(top + down), 'sleep', 0.01];
+      });
+      await act(...steps.flat());
+      place = { x, y };
+    },
     button: (down) => act(down ? 'mousedown' : 'mouseup', 1),
     key: (name) => act('key', '--delay', 0, name.length === 1 ? (NAMES[name] ?? name) : named(name)),
     async leave() {

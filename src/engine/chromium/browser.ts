@@ -40,7 +40,7 @@ export class Browser {
   readonly options: BrowserOptions;
   /** Living pages, by their target. */
   readonly pages = new Map<string, Page>();
-  readonly keyboard = new Keyboard(this);
+  readonly keyboard: Keyboard;
   /** Where the last context menu was asked for, in the window. */
   pointer = { x: 0, y: 0 };
   readonly #newViews = new Map<number, (targetId: string) => void>();
@@ -58,6 +58,7 @@ export class Browser {
     this.requests = launched.requests;
     hookRequests({ ...this, partition: options.partition });
     this.#viewTargets = launched.viewTargets;
+    this.keyboard = new Keyboard(this, launched.server);
     this.popups = new Popups(this);
     this.permissions = new Permissions(this);
     new Downloads(this);

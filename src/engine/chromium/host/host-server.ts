@@ -13,7 +13,7 @@ const MANIFEST = JSON.stringify({
   display: 'standalone',
   isolated_storage: true,
   permissions_policy: Object.fromEntries([
-    ...['cross-origin-isolated', 'controlled-frame'].map((feature) => [feature, ['self']]),
+    ...['cross-origin-isolated', 'controlled-frame', 'sync-xhr'].map((feature) => [feature, ['self']]),
     // Every site can be shown, and whether it may is decided each time.
     ...VIEW_FEATURES.map((feature) => [feature, ['*']]),
   ]),
@@ -38,6 +38,8 @@ const ICON = `<svg xmlns="http://www.w3.org/2000/svg" width="512" height="512" f
 
 export interface HostServer {
   port: number;
+  /** Paths whose requests are answered only when the function that each hands over is called. */
+  readonly held: Map<string, (answer: () => void) => void>;
   close(): void;
 }
 
@@ -45,8 +47,18 @@ export interface HostServer {
 export async function startHostServer(): Promise<HostServer> {
   const answer = (response: ServerResponse, type: string, body: string) =>
     response.writeHead(200, { ...HEADERS, 'Content-Type': type }).end(body);
+  const hostServer: HostServer = {
+    port: 0,
+    held: new Map(),
+    close: () => {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
   const server: Server = createServer((request, response) => {
-    if (request.url === '/') answer(response, 'text/html', HOST_PAGE);
+    const hold = hostServer.held.get(request.url!);
+    if (hold) hold(() => response.writeHead(204, HEADERS).end());
+    else if (request.url === '/') answer(response, 'text/html', HOST_PAGE);
     else if (request.url === '/.well-known/manifest.webmanifest') {
       answer(response, 'application/manifest+json', MANIFEST);
     } else if (request.url === '/icon.svg') answer(response, 'image/svg+xml', ICON);
@@ -56,11 +68,6 @@ export async function startHostServer(): Promise<HostServer> {
     server.once('error', reject);
     server.listen(0, '127.0.0.1', resolve);
   });
-  return {
-    port: (server.address() as AddressInfo).port,
-    close: () => {
-      server.close();
-      server.closeAllConnections();
-    },
-  };
+  hostServer.port = (server.address() as AddressInfo).port;
+  return hostServer;
 }

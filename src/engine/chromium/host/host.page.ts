@@ -213,6 +213,22 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       return drawn();
     },
     liftGlass: (view: number) => glass.lift(view),
+    /** A dot of another process that Chromium can't see the shape of, so that it has to ask this page about it. */
+    addDot: (left: number, top: number) =>
+      new Promise<void>((done) => {
+        const dot = document.createElement('iframe');
+        dot.setAttribute('sandbox', '');
+        const place = { position: 'fixed', left: `${left}px`, top: `${top}px`, width: '1px', height: '1px' };
+        Object.assign(dot.style, place, { border: '0', zIndex: '2147483647', clipPath: 'circle(50%)' });
+        document.documentElement.append(dot);
+        dot.onload = () => drawn().then(done);
+        dot.src = 'about:srcdoc';
+      }),
+    standStill: (path: string) => {
+      const request = new XMLHttpRequest();
+      request.open('GET', path, false);
+      request.send();
+    },
     clearData: (view: number, types: object) => frames.get(view)?.clearData({ since: 0 }, types),
   };
   // Other documents come by on the way, and frames have some of their own.

@@ -1,9 +1,6 @@
 /** Next to what every mouse has. By it the engine's world in a page tells its client's presses from the person's. */
 export const CLIENT_PRESSURE = 0.5 + 2 ** -24;
 
-/** So long after a press the page's client presses no key, and the page takes none. In milliseconds. */
-export const ASTRAY_MS = 50;
-
 /**
  * The keys that a page's protocol client has pressed and the page has not told of yet. Nothing in the page tells them
  * from the person's, so every other one is the person's.

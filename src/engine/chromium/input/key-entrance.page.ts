@@ -30,15 +30,3 @@ export function addInnerFrame(): HTMLIFrameElement {
 export function takeInnerFrame(this: HTMLIFrameElement): void {
   this.contentWindow![0]!.location.href = 'about:blank';
 }
-
-/** Changes for a moment what the focused field says of itself. */
-export function announceField(): void {
-  let field = document.activeElement as HTMLElement | null;
-  while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement as HTMLElement;
-  if (!field || !(field.isContentEditable || field.matches('input, textarea'))) return;
-  const before = field.getAttribute('inputmode');
-  field.setAttribute('inputmode', before === 'search' ? 'text' : 'search');
-  const restore = () =>
-    before === null ? field.removeAttribute('inputmode') : field.setAttribute('inputmode', before);
-  requestAnimationFrame(() => requestAnimationFrame(restore));
-}

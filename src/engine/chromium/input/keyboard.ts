@@ -1,14 +1,19 @@
 import type { Browser } from '../browser.js';
+import type { HostServer } from '../host/host-server.js';
 import type { Page } from '../page/page.js';
-import type { PressedKey } from './watch-input.page.js';
+import { PressQueue } from './press-queue.js';
 
 /** After so many milliseconds without a key the person is not typing. */
 const PAUSE = 500;
 /** The person may have left a word, a list or a drag half done: clients wait no longer for them. In milliseconds. */
 const PATIENCE = 10_000;
 const LIST_PAUSE = 200;
-/** Until then a page has heard that the keyboard has gone on. In milliseconds. */
-const CLAIM_MS = 100;
+/** So long after a click, in milliseconds, a list may be about to open. */
+const OPENING_MS = 300;
+/** Until then a page has heard that the keyboard has gone on, in milliseconds. */
+const CLAIM_PAUSE = 100;
+/** So long after it has moved a claim comes from before, in milliseconds. */
+const LATEST_CLAIM = 1000;
 
 /**
  * The window's one keyboard. It belongs to the page that the person uses, but Chromium hands it to any page in which a
@@ -24,10 +29,16 @@ export class Keyboard {
   #isComposing = false;
   /** Whether the person holds a mouse button: a press by protocol would spoil a drag and drop that begins just then. */
   #isHeld = false;
+  #clickedAt = 0;
+  /** Loans under way, and when the last one ended. */
+  #lending = 0;
+  #lentUntil = 0;
   #waiting: (() => void)[] = [];
+  readonly #presses: PressQueue;
 
-  constructor(browser: Browser) {
+  constructor(browser: Browser, server: HostServer) {
     this.#browser = browser;
+    this.#presses = new PressQueue(browser.host, server, browser.connection);
   }
 
   /** What pages tell of it may arrive after it has moved on. */
@@ -37,17 +48,21 @@ export class Keyboard {
     const before = this.owner;
     if (before === page) return;
     this.owner = page;
-    before?.inputFocus.lose();
+    before?.inputFocus.notice();
     before?.focusChanged(false);
     page?.focusChanged(true);
   }
 
-  /** Some clicks tell only by the page's focus. By now the shell may have given that elsewhere, so the page is asked. */
+  /** A page says that it has the focus, perhaps of a moment that has passed. */
   claimedBy(page: Page): void {
     if (page === this.owner) return;
     setTimeout(async () => {
-      if (page !== this.owner && (await page.inputFocus.hasKeyboard())) this.movedTo(page);
-    }, CLAIM_MS).unref();
+      if (page === this.owner || !(await page.inputFocus.hasKeyboard())) return;
+      // One that got the keyboard for the first time takes it once more, by then from another.
+      if (this.owner && Date.now() - this.#movedAt < LATEST_CLAIM) this.owner.inputFocus.takeKeyboard();
+      // A few clicks tell no more than this.
+      else this.movedTo(page);
+    }, CLAIM_PAUSE).unref();
   }
 
   /** The person no longer sees the page. The one that is shown in its place gets the keyboard, else the window's own. */
@@ -74,40 +89,81 @@ export class Keyboard {
     this.#look();
   }
 
-  held(on: boolean): void {
-    this.#isHeld = on;
+  /** The person has pressed a mouse button. The news of it may arrive after the keyboard was lent. */
+  pressed(page: Page, { at, opensList }: { at: number; opensList: boolean }): void {
+    this.movedTo(page, at);
+    this.#isHeld = true;
+    if (!opensList || !(this.#lending || at < this.#lentUntil)) return;
+    // Sooner than anybody chooses from it.
+    setTimeout(() => page.inputFocus.reopenList(), OPENING_MS / 2);
+  }
+
+  released(): void {
+    this.#isHeld = false;
+    this.#clickedAt = Date.now();
     this.#look();
   }
 
   /**
-   * Sends a command that takes the keyboard into a page, and has it taken back in the same breath, so that the person
-   * can go on typing.
+   * Sends a press into a page, which takes the keyboard there, and has it taken back before the next key. Resolves once
+   * it has been sent.
    */
-  async lend<T>(page: Page, command: () => Promise<T>): Promise<{ answer: Promise<T> }> {
-    let owner = this.owner;
-    while (owner && owner !== page) {
-      await Promise.all([owner.inputFocus.keep(), this.#calm(owner)]);
-      if (this.owner === owner) break;
-      owner = this.owner;
-    }
-    return this.#browser.connection.together(() => {
-      const answer = command();
-      if (owner !== page) owner?.inputFocus.takeKeyboard();
-      return { answer };
+  lend<T>(page: Page, press: () => Promise<T>): Promise<{ answer: Promise<T> }> {
+    return this.#lend(page, press, (owner, send) => this.#presses.together(() => this.#calm(owner), send));
+  }
+
+  /**
+   * Sends text that reaches a page only with the keyboard. It can't go out together with presses, so it goes right after
+   * a key: nobody presses two at once.
+   */
+  lendForText<T>(page: Page, insert: () => Promise<T>): Promise<{ answer: Promise<T> }> {
+    const command = () => {
+      page.inputFocus.takeKeyboard();
+      return insert();
+    };
+    return this.#lend(page, command, async (owner, send) => {
+      if (Date.now() - this.#lastKey < PAUSE) await this.#news(PAUSE);
+      await this.#calm(owner);
+      return send();
     });
   }
 
-  /** Brings a key of the person to where it was meant to go. */
-  async redirect(key: PressedKey): Promise<void> {
-    await this.owner?.ask((session) => session.send('Input.dispatchKeyEvent', keyDown(key)));
+  async #lend<T>(
+    page: Page,
+    command: () => Promise<T>,
+    carryOut: <R>(owner: Page, send: () => R) => Promise<R>,
+  ): Promise<{ answer: Promise<T> }> {
+    for (;;) {
+      const { owner } = this;
+      if (!owner || owner === page) return { answer: command() };
+      const sent = await owner.inputFocus.unnoticed(() =>
+        carryOut(owner, () => {
+          // The person may have gone elsewhere by now.
+          if (this.owner !== owner) return null;
+          try {
+            return { answer: command() };
+          } finally {
+            this.#takeBack(owner);
+          }
+        }),
+      );
+      if (sent) return sent;
+    }
   }
 
+  #takeBack(owner: Page): void {
+    this.#lending += 1;
+    owner.inputFocus.takeKeyboard().then(() => {
+      this.#lending -= 1;
+      this.#lentUntil = Date.now();
+    });
+  }
+
+  /** Without the keyboard Chromium breaks off a word and closes a list. */
   async #calm(owner: Page): Promise<void> {
     const end = Date.now() + PATIENCE;
-    // Nobody presses two keys at once, so the moment after one is the safest.
-    if (Date.now() - this.#lastKey < PAUSE) await this.#news(PAUSE);
-    // Without the keyboard Chromium breaks off the word and closes the list.
-    while (this.#isComposing || this.#isHeld || (await owner.inputFocus.hasOpenList())) {
+    const isBusy = () => this.#isComposing || this.#isHeld || Date.now() - this.#clickedAt < OPENING_MS;
+    while (isBusy() || (await owner.inputFocus.hasOpenList()) || isBusy()) {
       if (Date.now() > end) {
         this.#isComposing = false;
         this.#isHeld = false;
@@ -127,18 +183,4 @@ export class Keyboard {
   #look(): void {
     for (const look of this.#waiting.splice(0)) look();
   }
-}
-
-/** The event of a protocol that presses the key again. */
-export function keyDown({ input, code, keyCode }: PressedKey) {
-  const { key, control, meta, alt, shift } = input;
-  const text = control || meta || alt ? '' : key === 'Enter' ? '\r' : [...key].length === 1 ? key : '';
-  return {
-    type: text ? ('keyDown' as const) : ('rawKeyDown' as const),
-    ...(text ? { text } : {}),
-    key,
-    code,
-    windowsVirtualKeyCode: keyCode,
-    modifiers: Number(alt) + 2 * Number(control) + 4 * Number(meta) + 8 * Number(shift),
-  };
 }

@@ -1,12 +1,12 @@
 import type { Frames } from '../page/frames.js';
 import type { Page } from '../page/page.js';
-import { evaluate } from '../protocol/page-script.js';
+import { callText, evaluate } from '../protocol/page-script.js';
 import type { KeyEntrance } from './key-entrance.js';
 
 /** So long after the keyboard was lent last, in milliseconds, the page sees its focus again as it is. */
-const KEPT_MS = 3000;
+const UNAWARE_MS = 3000;
 /** A page that hangs is not waited for any longer, in milliseconds. */
-const LIMIT = 300;
+const LIMIT = 2000;
 
 /** What a page believes of the window's keyboard, and the way to hand it that. */
 export class PageFocus {
@@ -15,7 +15,9 @@ export class PageFocus {
   readonly #entrance: KeyEntrance;
   /** Makes the page see itself focused wherever the keyboard is: for its client, or while that is lent. */
   #acting: Promise<unknown> | null = null;
-  #keeping: { seen: Promise<unknown>; timer: NodeJS.Timeout } | null = null;
+  #unaware: Promise<unknown> | null = null;
+  #lending = 0;
+  #noticing: NodeJS.Timeout | undefined;
 
   constructor(page: Page, frames: Frames, entrance: KeyEntrance) {
     this.#page = page;
@@ -27,7 +29,7 @@ export class PageFocus {
     });
     page.debugger.on('detach', () => {
       this.#acting = null;
-      if (!this.#keeping) this.#see(false);
+      if (!this.#unaware) this.#see(false);
     });
   }
 
@@ -44,25 +46,34 @@ export class PageFocus {
     return this.#acting;
   }
 
-  /** From now on the page doesn't notice that the keyboard is lent for a moment. */
-  keep(): Promise<unknown> {
-    clearTimeout(this.#keeping?.timer);
-    const seen = this.#keeping?.seen ?? this.#see(true);
-    this.#keeping = { seen, timer: setTimeout(() => this.lose(), KEPT_MS).unref() };
-    return seen;
+  /** The page doesn't notice that the keyboard is lent meanwhile. */
+  async unnoticed<T>(lend: () => Promise<T>): Promise<T> {
+    clearTimeout(this.#noticing);
+    this.#lending += 1;
+    this.#unaware ??= this.#see(true);
+    // A page that hangs notices nothing.
+    await Promise.race([this.#unaware, new Promise((resolve) => setTimeout(resolve, LIMIT))]);
+    try {
+      return await lend();
+    } finally {
+      this.#lending -= 1;
+      clearTimeout(this.#noticing);
+      this.#noticing = setTimeout(() => this.notice(), this.#page.isFocused() ? UNAWARE_MS : 0).unref();
+    }
   }
 
   /** The page sees its focus again as it is. */
-  lose(): void {
-    if (!this.#keeping) return;
-    clearTimeout(this.#keeping.timer);
-    this.#keeping = null;
+  notice(): void {
+    if (!this.#unaware || this.#lending) return;
+    this.#unaware = null;
     if (!this.#acting) this.#see(false);
   }
 
   #see(on: boolean): Promise<unknown> {
     this.#frames.seeFocused(on);
-    return soon(this.#page.ask((session) => session.send('Emulation.setFocusEmulationEnabled', { enabled: on })));
+    return this.#page
+      .ask((session) => session.send('Emulation.setFocusEmulationEnabled', { enabled: on }))
+      .catch(() => {});
   }
 
   /** Chromium gives the keyboard to a page as it hands it a press; without a button the page itself sees nothing. */
@@ -81,18 +92,30 @@ export class PageFocus {
 
   /** Not what it only believes. */
   async hasKeyboard(): Promise<boolean> {
-    return !this.#acting && !this.#keeping && this.#is('document.hasFocus()');
+    return !this.#acting && !this.#unaware && this.#is('document.hasFocus()');
   }
 
   hasOpenList(): Promise<boolean> {
     return this.#is('document.activeElement?.matches("select:open") ?? false');
   }
 
-  async #is(expression: string): Promise<boolean> {
-    return (await soon(this.#page.ask((session) => evaluate(session, expression)))) === true;
+  /** The list that the person has opened closes when the keyboard is lent just then. */
+  reopenList(): void {
+    const reopen = () => {
+      const list = document.activeElement;
+      if (list instanceof HTMLSelectElement && !list.matches(':open')) list.showPicker();
+    };
+    this.#page.run((session) => session.post('Runtime.evaluate', { expression: callText(reopen), userGesture: true }));
   }
-}
 
-function soon(answer: Promise<unknown>): Promise<unknown> {
-  return Promise.race([answer.catch(() => {}), new Promise((resolve) => setTimeout(resolve, LIMIT))]);
+  /** False as well for a page that hangs. */
+  #is(expression: string): Promise<boolean> {
+    const answer = this.#page
+      .ask((session) => evaluate(session, expression))
+      .then(
+        (value) => value === true,
+        () => false,
+      );
+    return Promise.race([answer, new Promise<false>((resolve) => setTimeout(resolve, LIMIT, false))]);
+  }
 }

@@ -1,7 +1,7 @@
 import type { Browser } from '../browser.js';
 import type { Page } from '../page/page.js';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
-import { ASTRAY_MS, CLIENT_PRESSURE, ClientKeys } from './client-input.js';
+import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
 import { Glass } from './glass.js';
 import type { Keyboard } from './keyboard.js';
 
@@ -82,10 +82,7 @@ export class PageInput {
     this.#sent = sent.catch(() => {});
     const answer = sent.then((command) => command.answer);
     if (isKey) this.#keysDone = Promise.allSettled([this.#keysDone, answer]);
-    else {
-      const pause = () => new Promise((resolve) => setTimeout(resolve, isPress(params) ? ASTRAY_MS : 0));
-      this.#pointerDone = Promise.allSettled([this.#pointerDone, answer.then(pause, pause)]);
-    }
+    else this.#pointerDone = Promise.allSettled([this.#pointerDone, answer]);
     return answer;
   }
 
@@ -101,9 +98,8 @@ export class PageInput {
     if (way && isCharacter)
       return this.#press(way, 'Input.dispatchKeyEvent', { type: 'char', text: params.text }, null);
     if (way) return this.#press(way, method, params, null);
-    return this.#keyboard.lend(this.#page, () => {
+    return this.#keyboard.lendForText(this.#page, () => {
       assertFree();
-      this.#page.inputFocus.takeKeyboard();
       return this.#press(session, method, params, null).answer;
     });
   }

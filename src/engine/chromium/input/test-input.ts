@@ -45,6 +45,9 @@ export async function point(
 }
 
 export async function press({ host }: Browser, name: string): Promise<void> {
+  // What moves the keyboard may still stand in the queue of presses, which keys don't pass.
+  const last = { type: 'mouseReleased' as const, x: -1, y: -1, button: 'none' as const };
+  await host.session.send('Input.dispatchMouseEvent', last);
   const parts = name.length > 1 ? name.split('+') : [name];
   const key = parts.pop() || '+';
   const modifiers = parts.reduce((bits, part) => bits | (MODIFIERS[part] ?? 0), 0);

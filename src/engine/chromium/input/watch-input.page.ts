@@ -1,29 +1,19 @@
 import type { KeyInput } from '../../contract.js';
 
-export interface PressedKey {
-  input: KeyInput;
-  code: string;
-  keyCode: number;
-}
-
 /** Times are in milliseconds by the system's clock. */
 export type InputReport =
   | { report: 'focus' }
   /** The person has pressed a mouse button or put a finger down. */
-  | { report: 'press'; at: number }
-  /** It is up again, or has begun a drag and drop. */
+  | { report: 'press'; at: number; opensList: boolean }
+  /** It is up again. */
   | { report: 'release' }
   /** The page gets a key, other than Shift and its like, or an input method has begun or ended a word. */
   | { report: 'typing'; key: string; isComposing: boolean; at: number }
-  /** The page does not get this key yet: the shell can want it, or it went astray. */
-  | ({ report: 'key'; isAstray: boolean } & PressedKey);
+  /** The shell can want this key, so the page does not get it yet. */
+  | { report: 'key'; input: KeyInput; code: string; keyCode: number };
 
-/**
- * Tells what is done in a frame. The presses of the page's protocol client have a pressure of their own. What the person
- * types just then can have come here only because Chromium lent the keyboard for the press: `astray` says for how long.
- */
-export function watchInput(tell: (report: InputReport) => void, clientPressure: number, astray: number): void {
-  let clientPressedAt = Number.NEGATIVE_INFINITY;
+/** Tells what is done in a frame. The presses of the page's protocol client have a pressure of their own. */
+export function watchInput(tell: (report: InputReport) => void, clientPressure: number): void {
   // Its time stamp alone would stand still while the computer sleeps.
   const at = (event: Event) => Date.now() - performance.now() + event.timeStamp;
 
@@ -31,16 +21,33 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
   addEventListener(
     'pointerdown',
     (event) => {
-      if (!event.isTrusted) return;
-      const isClients = event.pressure === clientPressure;
-      clientPressedAt = isClients ? event.timeStamp : Number.NEGATIVE_INFINITY;
-      if (!isClients) tell({ report: 'press', at: at(event) });
+      if (!event.isTrusted || event.pressure === clientPressure) return;
+      tell({ report: 'press', at: at(event), opensList: event.composedPath()[0] instanceof HTMLSelectElement });
     },
     true,
   );
-  for (const type of ['pointerup', 'pointercancel'] as const) {
-    addEventListener(type, (event) => event.isTrusted && tell({ report: 'release' }), true);
-  }
+  let isDragging = false;
+  const release = (event: Event) => {
+    if (event.isTrusted && !isDragging) tell({ report: 'release' });
+  };
+  addEventListener('pointerup', release, true);
+  // A drag and drop ends the pointer's events, but the button stays down.
+  addEventListener('pointercancel', release, true);
+  addEventListener(
+    'dragstart',
+    (event) => {
+      isDragging = event.isTrusted;
+    },
+    true,
+  );
+  addEventListener(
+    'dragend',
+    (event) => {
+      isDragging = false;
+      release(event);
+    },
+    true,
+  );
   const tellTyping = (event: Event, key: string, isComposing: boolean) =>
     tell({ report: 'typing', key, isComposing, at: at(event) });
   addEventListener('compositionstart', (event) => tellTyping(event, event.type, true), true);
@@ -61,15 +68,14 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
       if (!event.isTrusted || ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'].includes(key)) return;
       // Only these can the shell want for itself.
       const isWanted = key === 'F12' || ((control || meta) && 'wi0+=-'.includes(key.toLowerCase()));
-      const isAstray = event.timeStamp < clientPressedAt + astray;
-      if (!(isWanted || isAstray) || isLetThrough(event)) {
+      if (!isWanted || isLetThrough(event)) {
         tellTyping(event, key, event.isComposing);
         return;
       }
       event.preventDefault();
       event.stopImmediatePropagation();
       const input: KeyInput = { type: 'keyDown', key, control, meta, alt, shift, isAutoRepeat: repeat };
-      tell({ report: 'key', isAstray, input, code, keyCode });
+      tell({ report: 'key', input, code, keyCode });
     },
     true,
   );

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { disableBrowserKeys } from '../input/browser-keys.page.js';
-import { ASTRAY_MS, CLIENT_PRESSURE } from '../input/client-input.js';
+import { CLIENT_PRESSURE } from '../input/client-input.js';
 import type { KeyEntrance } from '../input/key-entrance.js';
 import { watchInput } from '../input/watch-input.page.js';
 import type { KnownFrames, RequestingPage } from '../partition/known-frames.js';
@@ -134,5 +134,5 @@ export class Frames {
 }
 
 function worldScript(): string {
-  return `${callText(disableBrowserKeys)}; ${callText(pageWorld, BINDING, FILES_HOST, watchInput, CLIENT_PRESSURE, ASTRAY_MS)}`;
+  return `${callText(disableBrowserKeys)}; ${callText(pageWorld, BINDING, FILES_HOST, watchInput, CLIENT_PRESSURE)}`;
 }

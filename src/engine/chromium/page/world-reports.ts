@@ -1,5 +1,5 @@
 import type { Browser } from '../browser.js';
-import { decideAboutKey } from '../input/held-keys.js';
+import { askAboutKey } from '../input/held-keys.js';
 import { toOuter } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { createCancellableEvent, createEvent } from '../protocol/emitter.js';
@@ -25,17 +25,16 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     page.input.focusMoved(source.isRoot ? null : source.session);
     browser.keyboard.claimedBy(page);
   } else if (report.report === 'press') {
-    browser.keyboard.movedTo(page, report.at);
-    browser.keyboard.held(true);
+    browser.keyboard.pressed(page, report);
     tellUserInput(page, 'press');
   } else if (report.report === 'release') {
-    if (browser.keyboard.owner === page) browser.keyboard.held(false);
+    if (browser.keyboard.owner === page) browser.keyboard.released();
   } else if (report.report === 'typing') {
     if (page.input.keys.take(report.key)) return;
     if (browser.keyboard.owner === page) browser.keyboard.heard(report);
     tellUserInput(page, 'key');
   } else {
-    decideAboutKey(page, browser.keyboard, report, source).catch(() => {
+    askAboutKey(page, report, source).catch(() => {
       // The document has gone, and the key with it.
     });
   }

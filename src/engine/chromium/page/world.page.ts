@@ -10,17 +10,12 @@ export type WorldReport =
   | { report: 'menu'; facts: ContextMenuFacts; place: { x: number; y: number; width: number; height: number } };
 
 /** Runs in an isolated world of every frame, before the page's scripts, which can neither see nor stop it. */
-export function pageWorld(
-  binding: string,
-  filesHost: string,
-  watchInput: typeof watch,
-  ...facts: [clientPressure: number, astray: number]
-): void {
+export function pageWorld(binding: string, filesHost: string, watchInput: typeof watch, clientPressure: number): void {
   const send = (globalThis as unknown as Record<string, (report: string) => void>)[binding];
   if (!send || 'quorLetThrough' in globalThis) return;
   const tell = (report: WorldReport) => send(JSON.stringify(report));
 
-  watchInput(tell, ...facts);
+  watchInput(tell, clientPressure);
 
   addEventListener(
     'contextmenu',

@@ -111,16 +111,6 @@ export class Connection {
     });
   }
 
-  /** Has Chromium read what `send` sends in one go. */
-  together<T>(send: () => T): T {
-    this.#write.cork();
-    try {
-      return send();
-    } finally {
-      this.#write.uncork();
-    }
-  }
-
   /** Fails what still waits on a session, because its page has crashed or gone. */
   failPending(session: string, reason: string): void {
     for (const [id, command] of this.#pending) {

@@ -72,10 +72,9 @@ test('a click moves the focus, also into a frame of another site, and each chang
 
 test('keys that the shell can want come to it first, from every frame', async () => {
   const inputs: string[] = [];
-  let cancels = false;
   const listener = (event: { preventDefault(): void }, input: { key: string; control: boolean }) => {
     inputs.push(`${input.control ? 'Control+' : ''}${input.key}`);
-    if (cancels) event.preventDefault();
+    if (input.key === 'w') event.preventDefault();
   };
   page.on('before-input-event', listener);
   for (const [place, prefix] of [
@@ -83,11 +82,7 @@ test('keys that the shell can want come to it first, from every frame', async ()
     [IN_FRAME, 'inner '],
   ] as const) {
     await engine.test.clickAt(window, ...place);
-    cancels = true;
-    await engine.test.press(window, 'Control+w');
-    cancels = false;
-    await engine.test.press(window, 'Control+i');
-    await engine.test.press(window, 'F12');
+    for (const name of ['Control+w', 'Control+i', 'F12']) await engine.test.press(window, name);
     const heard = `new Promise((resolve) => {
       const look = () => (keys.length < 2 ? setTimeout(look, 5) : resolve(keys.splice(0).join()));
       look();

@@ -4,6 +4,7 @@ import { after, before, test } from 'node:test';
 import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
 import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
+import { until } from '../../../harness/until.js';
 import { click, press } from './client.js';
 
 const FORM = `<!doctype html><style>textarea, button { position: absolute; left: 0; top: 0; width: 200px; height: 40px }</style>
@@ -69,7 +70,7 @@ test('a person and two agents type and click at once, each into a page of their 
   const words = 'the person goes on writing all the while';
   for (const letter of words) {
     await engine.test.press(window, letter);
-    await new Promise((resolve) => setTimeout(resolve, 60));
+    await window.webContents.executeJavaScript('new Promise(requestAnimationFrame)');
   }
   await Promise.all(work);
   assert.equal(await window.webContents.executeJavaScript('field.value'), words);
@@ -136,7 +137,9 @@ test('what the person does in a page is told at once, and nothing that its clien
     }
     await work;
     assert.equal(await page.executeJavaScript('field.value.length'), byPerson ? 85 : 40);
-    assert.deepEqual(told, byPerson ? ['press', 'key', 'key', 'key', 'key', 'key'] : []);
+    const persons = byPerson ? ['press', 'key', 'key', 'key', 'key', 'key'] : [];
+    await until('the last to be told', () => told.length >= persons.length);
+    assert.deepEqual(told, persons);
   }
   page.close();
 });
