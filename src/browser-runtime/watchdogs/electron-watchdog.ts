@@ -9,6 +9,8 @@ import type { WorkbenchEntry } from '../workbench-entry.js';
 import { type AutoDownloadOperations, autoDownloadOperations } from './auto-downloads.js';
 import { capFromEnvironment } from './caps.js';
 import { type DialogWatchOperations, dialogWatchOperations } from './dialog-watch.js';
+import { type DownloadRuleOperations, downloadRuleOperations } from './download-rules.js';
+import { type HarLogOperations, harLogOperations } from './har-log.js';
 import { type HarRecorderOperations, harRecorderOperations } from './har-recorder.js';
 import { type NativeDownloadOperations, nativeDownloadOperations } from './native-downloads.js';
 import { type NavigationWatchOperations, navigationWatchOperations } from './navigation-watch.js';
@@ -16,6 +18,7 @@ import { type PendingRequestOperations, pendingRequestOperations } from './pendi
 import { type ScreencastFrameOperations, screencastFrameOperations } from './screencast-frames.js';
 import { ensureSessionRoute, releaseSessionRoute, type SessionRoute } from './session-routes.js';
 import type {
+  AwaitedDocument,
   DownloadRecord,
   HarEntryRecord,
   HarPageRecord,
@@ -55,6 +58,8 @@ export class ElectronWatchdog {
   readonly harEntryRedirectCounts = new Map<string, number>();
   /** Oldest first. */
   readonly downloads: DownloadRecord[] = [];
+  /** By the id of their frame. */
+  readonly _awaitedDocuments = new Map<string, AwaitedDocument>();
   /** Addresses that are being saved. */
   readonly detectedDownloadUrls = new Set<string>();
   /** The file that was saved from an address. */
@@ -120,6 +125,7 @@ export class ElectronWatchdog {
       this.activeHarEntryKeys,
       this.harEntryRedirectCounts,
       this.harPages,
+      this._awaitedDocuments,
       this.detectedDownloadUrls,
       this.downloadedUrlPaths,
       this.pdfViewerCache,
@@ -180,6 +186,7 @@ export class ElectronWatchdog {
         break;
       case 'Network.loadingFailed':
         this._requestFailed(params);
+        this._forgetFrameDocument(params.requestId);
         break;
       case 'Security.securityStateChanged':
         this._reportSecurityState(params);
@@ -189,12 +196,14 @@ export class ElectronWatchdog {
         break;
       case 'Page.frameNavigated':
         this._frameNavigated(params.frame, sessionId);
+        this._saveFrameDocument(params.frame.id, sessionId, false);
         break;
       case 'Page.screencastFrame':
         this._handleScreencastFrame(params, sessionId);
         break;
       case 'Target.attachedToTarget':
         this._frameAttached(params.targetInfo);
+        this._saveFrameDocument(params.targetInfo.targetId, params.sessionId, true);
         break;
     }
   }
@@ -214,6 +223,8 @@ export class ElectronWatchdog {
 export interface ElectronWatchdog
   extends AutoDownloadOperations,
     DialogWatchOperations,
+    DownloadRuleOperations,
+    HarLogOperations,
     HarRecorderOperations,
     NativeDownloadOperations,
     NavigationWatchOperations,
@@ -223,6 +234,8 @@ export interface ElectronWatchdog
 
 installOperations(ElectronWatchdog, autoDownloadOperations);
 installOperations(ElectronWatchdog, dialogWatchOperations);
+installOperations(ElectronWatchdog, downloadRuleOperations);
+installOperations(ElectronWatchdog, harLogOperations);
 installOperations(ElectronWatchdog, harRecorderOperations);
 installOperations(ElectronWatchdog, nativeDownloadOperations);
 installOperations(ElectronWatchdog, navigationWatchOperations);

@@ -129,4 +129,14 @@ export interface DownloadCandidate {
   url: string;
   contentType: string;
   fileName: string;
+  /** The address that the tab went to, when that is how it was found. */
+  navigatedUrl?: string;
+  /** The frame that shows it, when it lies in a page and shares its session. */
+  frameId?: string;
+}
+
+/** A file that is to be saved once its frame shows it. */
+export interface AwaitedDocument {
+  candidate: DownloadCandidate;
+  requestId: string;
 }

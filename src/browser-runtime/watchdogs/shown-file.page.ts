@@ -1,0 +1,17 @@
+/** Read by the page, which has the user's login, and as a rule from its cache. */
+export async function fetchFile(url: string, limitMs: number): Promise<Blob> {
+  const response = await fetch(url, { cache: 'force-cache', signal: AbortSignal.timeout(limitMs) });
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  return response.blob();
+}
+
+/** The document that the built-in viewer shows. */
+export function findViewedPdf(): { url: string } {
+  const embed = document.querySelector<HTMLEmbedElement>(
+    'embed[type="application/x-google-chrome-pdf"], embed[type="application/pdf"]',
+  );
+  const parameters = new URLSearchParams(location.search);
+  const named = parameters.get('src') || parameters.get('file') || parameters.get('url');
+  const embedded = embed?.src || embed?.getAttribute('src') || '';
+  return { url: named || (embedded && embedded !== 'about:blank' ? embedded : location.href) };
+}
