@@ -23,6 +23,7 @@ import type {
   HarEntryRecord,
   HarPageRecord,
   RequestInfo,
+  RequestMarks,
   WatchdogLifecycle,
 } from './watchdog-types.js';
 import { type WindowOpenWatchOperations, windowOpenWatchOperations } from './window-open-watch.js';
@@ -46,8 +47,8 @@ export class ElectronWatchdog {
 
   /** Requests that have been announced and not yet ended, by id, in the order of their first announcement. */
   readonly pendingRequests = new Map<string, RequestInfo>();
-  /** Those of them whose response has come. */
-  readonly _answeredRequests = new Set<string>();
+  /** What else is known of them; the requests themselves travel in events. */
+  readonly _requestMarks = new Map<string, RequestMarks>();
   /** By entry key, oldest first. */
   readonly harEntries = new Map<string, HarEntryRecord>();
   /** By frame id, oldest first. */
@@ -103,6 +104,7 @@ export class ElectronWatchdog {
     );
     this._watchNavigations();
     this._watchRenderProcess();
+    this._watchLoading();
     this._watchWindowOpens();
     // Nothing of the agent's may follow the user's click or key, not even what is on its way.
     this._on('user-input', (event) => {
@@ -120,7 +122,7 @@ export class ElectronWatchdog {
     this.downloadItemDisposers.clear();
     const collections = [
       this.pendingRequests,
-      this._answeredRequests,
+      this._requestMarks,
       this.harEntries,
       this.activeHarEntryKeys,
       this.harEntryRedirectCounts,
@@ -171,7 +173,7 @@ export class ElectronWatchdog {
         this._documentUpdated(sessionId);
         break;
       case 'Network.requestWillBeSent':
-        this._requestAnnounced(params);
+        this._requestAnnounced(params, sessionId);
         break;
       case 'Network.responseReceived':
         this._requestAnswered(params);
@@ -204,6 +206,9 @@ export class ElectronWatchdog {
       case 'Target.attachedToTarget':
         this._frameAttached(params.targetInfo);
         this._saveFrameDocument(params.targetInfo.targetId, params.sessionId, true);
+        break;
+      case 'Target.detachedFromTarget':
+        this._sessionEnded(params.sessionId);
         break;
     }
   }

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import { EVENT_TYPES } from '../events/event-types.js';
 import type { ElectronWatchdog } from './electron-watchdog.js';
 import { NOISY_ADDRESS_PARTS } from './noisy-addresses.js';
-import type { RequestInfo } from './watchdog-types.js';
+import type { RequestInfo, RequestMarks } from './watchdog-types.js';
 
 const MAX_REQUESTS = 2000;
 
@@ -92,34 +92,27 @@ export const pendingRequestOperations = {
     return frameId !== shown.frameId || loaderId === shown.loaderId;
   },
 
-  _requestAnnounced(params: Protocol.Network.RequestWillBeSentEvent): void {
-    const { requestId, request, type = '' } = params;
-    const url = request?.url ?? '';
-    const method = request?.method ?? '';
-    const info: RequestInfo = {
+  _requestAnnounced(params: Protocol.Network.RequestWillBeSentEvent, sessionId: string | undefined): void {
+    const { requestId } = params;
+    const request = describe(params);
+    this.pendingRequests.set(requestId, request);
+    this._requestMarks.set(requestId, { sessionId, isAnswered: false });
+    if (this.pendingRequests.size > MAX_REQUESTS) this._dropRequest(this.pendingRequests.keys().next().value!);
+    this._recordHarRequest(params, request);
+    if (isWorkerScript(request)) this._dropRequest(requestId);
+    const { url, method, resourceType } = request;
+    this.eventBus.emit(EVENT_TYPES.NETWORK_REQUEST_STARTED, {
+      id: this.entry.id,
       requestId,
       url,
       method,
-      headers: request?.headers ?? {},
-      postData: request?.postData ?? '',
-      frameId: params.frameId ?? '',
-      loaderId: params.loaderId ?? '',
-      documentURL: params.documentURL ?? '',
-      resourceType: type,
-      timestamp: params.timestamp || null,
-      wallTime: params.wallTime || null,
-      receivedAt: Date.now(),
-    };
-    this.pendingRequests.set(requestId, info);
-    this._answeredRequests.delete(requestId);
-    if (this.pendingRequests.size > MAX_REQUESTS) this._dropRequest(this.pendingRequests.keys().next().value!);
-    this._recordHarRequest(params, info);
-    const { id } = this.entry;
-    this.eventBus.emit(EVENT_TYPES.NETWORK_REQUEST_STARTED, { id, requestId, url, method, resourceType: type });
+      resourceType,
+    });
   },
 
   _requestAnswered({ requestId }: Protocol.Network.ResponseReceivedEvent): void {
-    if (this.pendingRequests.has(requestId)) this._answeredRequests.add(requestId);
+    const marks = this._requestMarks.get(requestId);
+    if (marks) marks.isAnswered = true;
   },
 
   _requestFinished(params: Protocol.Network.LoadingFinishedEvent, sessionId: string | undefined): void {
@@ -138,24 +131,42 @@ export const pendingRequestOperations = {
     this.eventBus.emit(EVENT_TYPES.NETWORK_REQUEST_FAILED, facts);
   },
 
+  /** The first document of a popup may have ended before anybody listened. */
+  _watchLoading(): void {
+    this._on('did-stop-loading', () => {
+      if (this.entry.webContents.isLoading()) return;
+      this._dropRequests((request, { isAnswered }) => request.resourceType === 'Document' && isAnswered);
+    });
+  },
+
   /** The document of a frame of another site is announced here, but its end is told to the frame's own session. */
   _frameAttached({ type, targetId }: Protocol.Target.TargetInfo): void {
     if (type !== 'iframe') return;
-    for (const requestId of this._answeredRequests) {
-      const request = this.pendingRequests.get(requestId);
-      if (request?.resourceType === 'Document' && request.frameId === targetId) this._dropRequest(requestId);
-    }
+    this._dropRequests(
+      (request, { isAnswered }) => request.resourceType === 'Document' && isAnswered && request.frameId === targetId,
+    );
+  },
+
+  /** A frame of another site that goes takes along who would tell how its requests end. */
+  _sessionEnded(ended: string): void {
+    this._dropRequests((_request, { sessionId }) => sessionId === ended);
   },
 
   /** Answers with the request that was in flight. */
   _endRequest(requestId: string): RequestInfo | null {
     const request = this.pendingRequests.get(requestId) ?? null;
     this.pendingRequests.delete(requestId);
-    this._answeredRequests.delete(requestId);
+    this._requestMarks.delete(requestId);
     return request;
   },
 
-  /** Of a request whose end nobody will hear of. */
+  /** Those whose end nobody will hear of. They would keep the page from being settled. */
+  _dropRequests(isLost: (request: RequestInfo, marks: RequestMarks) => boolean): void {
+    for (const [requestId, request] of this.pendingRequests) {
+      if (isLost(request, this._requestMarks.get(requestId)!)) this._dropRequest(requestId);
+    }
+  },
+
   _dropRequest(requestId: string): void {
     this._endRequest(requestId);
     this._forgetHarRequest(requestId);
@@ -163,6 +174,29 @@ export const pendingRequestOperations = {
 } satisfies Record<string, unknown> & ThisType<ElectronWatchdog>;
 
 export type PendingRequestOperations = typeof pendingRequestOperations;
+
+function describe(params: Protocol.Network.RequestWillBeSentEvent): RequestInfo {
+  const { request } = params;
+  return {
+    requestId: params.requestId,
+    url: request.url ?? '',
+    method: request.method ?? '',
+    headers: request.headers ?? {},
+    postData: request.postData ?? '',
+    frameId: params.frameId ?? '',
+    loaderId: params.loaderId ?? '',
+    documentURL: params.documentURL ?? '',
+    resourceType: params.type ?? '',
+    timestamp: params.timestamp || null,
+    wallTime: params.wallTime || null,
+    receivedAt: Date.now(),
+  };
+}
+
+/** Of a worker's own script only the worker hears the end. It belongs to no document. */
+function isWorkerScript({ resourceType, loaderId }: RequestInfo): boolean {
+  return resourceType === 'Script' && !loaderId;
+}
 
 /** In milliseconds. The clock may have been set back. */
 function ageOf({ receivedAt }: RequestInfo, now: number): number {

@@ -28,6 +28,12 @@ export interface RequestInfo {
   readonly receivedAt: number;
 }
 
+export interface RequestMarks {
+  /** The child session that announced it; absent for the tab's own page. */
+  sessionId: string | undefined;
+  isAnswered: boolean;
+}
+
 export interface HarResponseInfo {
   url: string;
   status: number;

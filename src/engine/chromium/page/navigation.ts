@@ -87,6 +87,10 @@ export class Navigation {
       });
     on('Page.frameRequestedNavigation', (event) => this.#requested(event));
     on('Page.frameStartedNavigating', (event) => this.#started(event));
+    // Of the frames in it, a popup's own frame tells nothing.
+    session.on('Page.frameStartedNavigating', (event) => {
+      if (this.#byFrame && event.frameId !== mainFrame && !this.#page.hides(event.frameId)) this.#started(event);
+    });
     on('Page.frameStartedLoading', ({ frameId }) => {
       if (!this.#isAtStart || frameId !== mainFrame) this.#order.add(() => this.#frameLoading(frameId));
     });
@@ -167,7 +171,12 @@ export class Navigation {
         .then(({ result }) => {
           status = (result.value as number | undefined) || -1;
         });
-    this.#refresh(url, () => this.#documentCommitted(url, status, ''), asked);
+    const committed = () => {
+      // Moves within the document are told in the same way.
+      if (this.#isUnderWay) this.#documentCommitted(url, status, '');
+      else this.#moved(url, true);
+    };
+    this.#refresh(url, committed, asked);
   }
 
   /** The engine's own script may reach a popup's first document late, but its title is known by now. */
@@ -404,7 +413,7 @@ export class Navigation {
       this.#cancelled = false;
       this.revisited = navigationType === 'differentDocument' ? '' : toOuter(url);
     }
-    this.#order.add(() => {
+    this.#tell(() => {
       if (isMainFrame) {
         const load = this.#load;
         if (load && withoutFragment(toInner(load.url)) === withoutFragment(url)) load.loader = loaderId;
@@ -470,11 +479,15 @@ export class Navigation {
   #movedWithin(frameId: string, url: string): void {
     const isMainFrame = frameId === this.#mainFrame;
     this.#refresh(isMainFrame ? url : this.url, () => {
-      this.#navigationStarted(url, true, isMainFrame);
-      if (isMainFrame) this.url = url;
-      this.#page.events.emit('did-navigate-in-page', createEvent(), url, isMainFrame, PROCESS, ROUTING);
+      this.#moved(url, isMainFrame);
       if (isMainFrame && this.#load && !this.#load.loader) this.#finishLoad(this.#load);
     });
+  }
+
+  #moved(url: string, isMainFrame: boolean): void {
+    this.#navigationStarted(url, true, isMainFrame);
+    if (isMainFrame) this.url = url;
+    this.#page.events.emit('did-navigate-in-page', createEvent(), url, isMainFrame, PROCESS, ROUTING);
   }
 
   #finishLoad(load: Load): void {

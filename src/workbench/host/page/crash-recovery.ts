@@ -9,7 +9,7 @@ import type { TabPage } from './tab-page.js';
 const RENDERER_RELOAD_MAX = 3;
 const RENDERER_RELOAD_WINDOW_MS = 60_000;
 
-/** The tab gets a new page at the address that it had, before the event's other listeners run. */
+/** The tab gets a new page at the address that it had. */
 export function pageProcessGone({ host, view, options }: TabPage, reason: string): void {
   const { tabId, sessionId } = options;
   const { browserSessionController: sessions, browserTabManager: tabs } = host;

@@ -185,7 +185,8 @@ export class TabPage {
       if (!this.presented?.hasUsableDocument) this.fence.arm();
       this.settleAdoptedGuestIfReady();
     });
-    this.#on('render-process-gone', (_event, { reason }) => pageProcessGone(this, reason));
+    // The tab lets go of the page there, and whoever watches the page still has to hear of its end.
+    this.#on('render-process-gone', (_event, { reason }) => queueMicrotask(() => pageProcessGone(this, reason)));
   }
 
   /** Rejects with the page's end: the load of a crashed page never settles. */
