@@ -6,6 +6,7 @@ import type {
   SessionEvents,
   WebContents,
   WebContentsEvents,
+  WindowOpenHandler,
 } from '../../src/engine/contract.js';
 import { FakeDebugger } from './cdp/fake-page.js';
 
@@ -39,6 +40,10 @@ export class FakePage extends TypedEmitter<WebContentsEvents> {
   isLoading = () => false;
   getURL = () => this.url;
   getTitle = () => 'Title';
+  openHandler: WindowOpenHandler | null = null;
+  setWindowOpenHandler = (handler: WindowOpenHandler | null) => {
+    this.openHandler = handler;
+  };
 }
 
 /** A runtime over tabs that have no browser, and all that it publishes. */
@@ -60,8 +65,9 @@ export function startTabs(options: BrowserRuntimeOptions = {}) {
     return event as never;
   };
   /** Gives the tab a new page, and the runtime's record for it. */
-  const open = (tabId: string) => {
+  const open = (tabId: string, session = new FakeSession()) => {
     const page = new FakePage();
+    page.session = session;
     pages.set(tabId, page);
     return runtime.registerWorkbench(tabId);
   };
