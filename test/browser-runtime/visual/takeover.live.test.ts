@@ -150,8 +150,8 @@ for (const [name, phase] of Object.entries(PHASES)) {
       assert.deepEqual(sentLate, []);
       await runtime.endControl('s', { force: true });
       const seen = (await page.executeJavaScript('sessionStorage.seen')) as string;
-      // One input may have been on its way.
-      assert.match(seen, /^a*Ua?$/, `moment ${moment}`);
+      // One input may have been on its way. A press between two documents is the shell's to hear, and reaches neither.
+      assert.match(seen, name === 'waits for a page' ? /^a*(Ua?)?$/ : /^a*Ua?$/, `moment ${moment}`);
     }
   });
 }

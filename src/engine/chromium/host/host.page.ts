@@ -22,6 +22,8 @@ export type ViewStyle = Partial<
 export type HostReport =
   /** The keyboard is free: Tab has led out of a view, or what was drawn above them has gone. */
   | { report: 'left' }
+  /** A press or a key that was meant for a page which couldn't take it, because it gives way to another or has crashed. */
+  | { report: 'missed'; view: number; input: 'press' | 'key'; pressure?: number }
   | { report: 'close' | 'unresponsive' | 'responsive' | 'contentload' | 'loadstop'; view: number }
   | { report: 'exit'; view: number; reason: string }
   | { report: 'loadstart' | 'loadredirect' | 'loadcommit'; view: number; url: string; isTopLevel: boolean }
@@ -76,6 +78,8 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       };
       tell({ report: 'loadabort', view, url, isTopLevel, code, reason });
     });
+    frame.addEventListener('pointerdown', ({ pressure }) => tell({ report: 'missed', view, input: 'press', pressure }));
+    frame.addEventListener('keydown', () => tell({ report: 'missed', view, input: 'key' }));
     // Chromium would open a menu of its own beside the shell's.
     frame.contextMenus.addEventListener('show', (event) => event.preventDefault());
     frame.addEventListener('permissionrequest', (event) => {

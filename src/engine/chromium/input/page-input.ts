@@ -29,6 +29,7 @@ export class PageInput {
   #focusTold = () => {};
   /** How often the person has taken the page. */
   #claims = 0;
+  readonly #unanswered = new Set<(result: unknown) => void>();
   #sent: Promise<unknown> = Promise.resolve();
   #keysDone: Promise<unknown> = Promise.resolve();
   #pointerDone: Promise<unknown> = Promise.resolve();
@@ -40,6 +41,11 @@ export class PageInput {
     page.on('did-navigate', () => {
       this.#focusedFrame = null;
     });
+    page.run((session) =>
+      session.on('Page.frameNavigated', ({ frame }) => {
+        if (!frame.parentId) this.#answerLost();
+      }),
+    );
   }
 
   /** The page's focus has moved, within its own process (null) or into a frame of another. */
@@ -56,6 +62,25 @@ export class PageInput {
   /** Where the page hears a key again that was held back from it. */
   async wayFor(session: ProtocolSession, isRoot: boolean): Promise<ProtocolSession> {
     return (isRoot && (await this.#page.entrance.opened)) || session;
+  }
+
+  /** Chromium answers for a document, and forgets to once that has given way to the next. */
+  async #answerLost(): Promise<void> {
+    const waiting = [...this.#unanswered];
+    if (!waiting.length) return;
+    // What has reached the new document is answered by then.
+    await this.#page.ask((session) => session.send('Runtime.evaluate', { expression: '0' })).catch(() => {});
+    for (const answer of waiting) answer({});
+  }
+
+  #sendTo(session: ProtocolSession, method: string, params: Params): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      this.#unanswered.add(resolve);
+      session
+        .sendAny(method, params)
+        .then(resolve, reject)
+        .finally(() => this.#unanswered.delete(resolve));
+    });
   }
 
   /** Commands are sent in the order given, without waiting for each other's answers. */
@@ -106,7 +131,7 @@ export class PageInput {
 
   /** `frame` is that of another site which gets the key, null when it lies in the page's own process. */
   #press(way: ProtocolSession, method: string, params: Params, frame: ProtocolSession | null): Sent {
-    const answer = way.sendAny(method, params).catch((error) => {
+    const answer = this.#sendTo(way, method, params).catch((error) => {
       // The key has led to another document.
       if (way.ended) return {};
       throw error;
@@ -139,7 +164,7 @@ export class PageInput {
     await Promise.all([this.#page.painting.forPointer(), this.glass.raise()]);
     const command = () => {
       assertFree();
-      return session.sendAny(method, markedAsClients(method, params));
+      return this.#sendTo(session, method, markedAsClients(method, params));
     };
     const release = () => this.glass.holds(false);
     if (isPress(params)) {

@@ -15,6 +15,7 @@ import type { Browser } from '../browser.js';
 import type { HostReport } from '../host/host.page.js';
 import { paintUnseen } from '../host/host-window.js';
 import { Surface } from '../host/surface.js';
+import { CLIENT_PRESSURE } from '../input/client-input.js';
 import { KeyEntrance } from '../input/key-entrance.js';
 import { PageFocus } from '../input/page-focus.js';
 import { PageInput } from '../input/page-input.js';
@@ -41,7 +42,7 @@ import { Navigation } from './navigation.js';
 import { PageLink } from './page-link.js';
 import { Painting } from './painting.js';
 import { nextFrameDrawn } from './painting.page.js';
-import { hearWorld } from './world-reports.js';
+import { hearWorld, tellUserInput } from './world-reports.js';
 
 /** From a load to the start of a spare view, which would take from the page what it needs to begin. */
 const QUIET_MS = 250;
@@ -267,6 +268,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     else if (report.report === 'glass') this.input.glass.hear(report);
     else if (report.report === 'popup') this.#browser.popups.requested(this, report);
     else if (report.report === 'permission') this.#browser.permissions.requested(this, report);
+    else if (report.report === 'missed') this.#hearMissed(report);
     else if (report.report === 'unresponsive' || report.report === 'responsive')
       this.emit(report.report, createEvent());
     else {
@@ -274,6 +276,14 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.navigation.hearFrame(report);
       if (wasFirst && !this.navigation.isFirstOfPopup) this.run((session) => this.#frames.catchUp(session));
     }
+  }
+
+  /** What the page itself could not hear. */
+  #hearMissed({ input, pressure }: Extract<HostReport, { report: 'missed' }>): void {
+    if (pressure === CLIENT_PRESSURE) return;
+    // It went to the host page, and so would the next key.
+    this.focus();
+    tellUserInput(this, input);
   }
 
   #prepareNext(): void {

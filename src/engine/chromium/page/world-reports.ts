@@ -40,7 +40,8 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
   }
 }
 
-function tellUserInput(page: Page, kind: 'press' | 'key'): void {
+/** The person acts in the page. */
+export function tellUserInput(page: Page, kind: 'press' | 'key'): void {
   const event = createCancellableEvent();
   page.emit('user-input', event, kind);
   if (event.defaultPrevented) page.input.claim();

@@ -69,6 +69,8 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     '--disable-sync',
     // A failed page would load itself again, which looks like a new navigation.
     '--disable-auto-reload',
+    // Else keys are lost, also the user's that are to stop the agent, until a new document has painted.
+    '--allow-pre-commit-input',
     '--disable-quic',
     `--user-data-dir=${options.userData}`,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
