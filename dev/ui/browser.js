@@ -1,7 +1,7 @@
 import { ask } from './browser/dialog.js';
 import { overview } from './browser/overview.js';
 import { pane } from './browser/pane.js';
-import { activeTab, titleOf } from './browser/sessions.js';
+import { activeTab, titleOf, urlOf } from './browser/sessions.js';
 import { tabStrip } from './browser/tab-strip.js';
 import { toolbar } from './browser/toolbar.js';
 import { followZoom } from './browser/window-rect.js';
@@ -13,7 +13,10 @@ const { browser } = desktop;
 /** The browser that the user and the agent share: tabs, a toolbar and the page, or all sessions side by side. */
 export function browserView(sessions) {
   const strip = tabStrip(sessions, {
-    onClose: () => page.takeKeys(),
+    onClose() {
+      bar.address.leave();
+      page.takeKeys();
+    },
     onRefusedClose: (session) => offerTakeover(session),
   });
   const bar = toolbar(sessions, {
@@ -26,6 +29,7 @@ export function browserView(sessions) {
   const page = pane(sessions, {
     onOpen: (url) => browser.navigate(sessions.current.id, url),
     onReload: () => bar.press('reload'),
+    onEmpty: () => bar.address.invite(),
   });
   const board = overview(sessions, {
     onOpen: (session) => showSession(session),
@@ -62,6 +66,8 @@ export function browserView(sessions) {
       bar.clear();
     }
     setBoard(false);
+    // Whoever opens an empty tab types at once, however long it takes to be there.
+    if (!urlOf(activeTab(session))) bar.address.invite();
     // A page that was live on the board moves straight to its place.
     await page.show();
     await board.hide();
@@ -69,7 +75,6 @@ export function browserView(sessions) {
     // Somebody may have gone on meanwhile.
     if (!isShown || isBoard || session !== sessions.current) return;
     await bar.refresh();
-    bar.address.invite();
   };
   const showBoard = async () => {
     await board.keepStill(sessions.current);
@@ -79,7 +84,8 @@ export function browserView(sessions) {
     await board.show();
   };
   const openTab = async () => {
-    if (await strip.open()) bar.address.focus();
+    await bar.address.awaitTab(strip.open());
+    await bar.refresh();
   };
   const offerTakeover = async (session) => {
     const isTaken = await ask(page.element, {
@@ -123,7 +129,9 @@ export function browserView(sessions) {
     event.preventDefault();
     act();
   });
-  desktop.onClosePreviewRequested(() => strip.close());
+  desktop.onClosePreviewRequested(() => {
+    if (isShown && !isBoard) strip.close();
+  });
   followZoom(() => (isBoard ? board.place() : page.present()));
 
   browser.onEvent(({ type, payload }) => {

@@ -92,6 +92,10 @@ export function filesView() {
     if (path) preview.show(path, folder);
   });
   preview.onChange = () => desktop.setPreviewShortcutActive(isShown && preview.isOpen);
+  // The browser's tabs close by the same key.
+  desktop.onClosePreviewRequested(() => {
+    if (isShown) preview.close();
+  });
   return {
     element: view,
     onShow: async () => {
@@ -162,7 +166,6 @@ function filePreview() {
   desktop.onPreviewFileChanged(({ id }) => {
     if (id === watch?.id) render(target);
   });
-  desktop.onClosePreviewRequested(() => preview.close());
   return preview;
 }
 

@@ -19,6 +19,8 @@ export function addressField({ onEnter }) {
   /** Where the page was sent; it keeps its old address until the new one answers. */
   let wanted = null;
   let isTyped = false;
+  /** Resolves with the id of the tab that is being opened, which the field already belongs to. */
+  let opening = null;
   const draw = () => {
     isTyped = false;
     field.value = wanted?.url ?? url;
@@ -42,18 +44,21 @@ export function addressField({ onEnter }) {
   field.addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') draw();
   });
-  form.addEventListener('submit', (event) => {
+  form.addEventListener('submit', async (event) => {
     event.preventDefault();
     const text = field.value.trim();
     if (!text) return;
-    wanted = { url: addressOf(text), isLoading: false };
+    const next = addressOf(text);
+    const tab = opening ?? tabId;
+    wanted = { url: next, isLoading: false };
     field.blur();
-    onEnter(wanted.url, tabId);
+    onEnter(next, await tab);
   });
 
   return {
     element: form,
     show(state) {
+      if (opening) return;
       const next = state.url === 'about:blank' ? '' : state.url;
       const isOtherTab = tabId !== null && tabId !== state.tabId;
       if (isOtherTab || next !== url || (wanted?.isLoading && !state.loading)) wanted = null;
@@ -64,6 +69,21 @@ export function addressField({ onEnter }) {
       if (!isTyped || isOtherTab) draw();
     },
     focus: () => field.focus(),
+    leave: () => field.blur(),
+    /** Takes the address for a tab that is still to open; nobody waits for that before they type. */
+    async awaitTab(opened) {
+      opening = opened;
+      tabId = null;
+      url = '';
+      wanted = null;
+      draw();
+      field.focus();
+      try {
+        await opened;
+      } finally {
+        if (opening === opened) opening = null;
+      }
+    },
     /** Offers an empty tab's next step, unless somebody has taken it or is typing elsewhere. */
     invite() {
       const isTyping = document.activeElement?.matches('input, textarea');

@@ -1,5 +1,5 @@
 import { element, siteIcon } from '../dom.js';
-import { titleOf } from './sessions.js';
+import { titleOf, urlOf } from './sessions.js';
 import { windowRect } from './window-rect.js';
 
 const { browser } = window.quorDesktop;
@@ -7,7 +7,7 @@ const { browser } = window.quorDesktop;
 const OWNER = crypto.randomUUID();
 
 /** The place over which the desktop lays the session's page, and what shows while there is none. */
-export function pane(sessions, { onOpen, onReload }) {
+export function pane(sessions, { onOpen, onReload, onEmpty }) {
   // Empty while a page loads: pages without a background let it shine through.
   const cover = element('div', { className: 'cover' });
   const place = element('div', { className: 'place' }, cover);
@@ -28,18 +28,35 @@ export function pane(sessions, { onOpen, onReload }) {
   let isRefused = false;
   let wantsKeys = false;
   let drawn = '';
+  let shownTab = null;
 
+  // Whoever has turned to something else by the time the page is there goes on with that.
+  for (const type of ['pointerdown', 'keydown']) {
+    addEventListener(
+      type,
+      () => {
+        wantsKeys = false;
+      },
+      true,
+    );
+  }
   const show = ({ nativeVisible, phase, committedUrl, error, activeTabId }) => {
+    // Also for the window that a page has opened.
+    if (activeTabId !== shownTab) wantsKeys = true;
+    shownTab = activeTabId;
     if (wantsKeys && nativeVisible && phase === 'ready') {
       wantsKeys = false;
       const isTyping = document.activeElement?.matches('input, textarea');
       // The tab is active already, but whoever picks one also gets its keys.
       if (!isTyping) browser.switchTab(presented, activeTabId);
     }
-    // A page that has loaded, but not painted yet, is no empty tab.
-    const isComing = phase === 'blank' && committedUrl && committedUrl !== 'about:blank';
-    const state = nativeVisible || isComing ? 'page' : phase;
+    const isUnderWay = ['blank', 'preparing', 'loading'].includes(phase);
+    // An empty tab stays as it is until the next page answers: somebody may be about to click there. A page that has
+    // loaded, but not painted yet, is no empty tab.
+    const isEmpty = !urlOf({ url: committedUrl });
+    const state = nativeVisible || (isUnderWay && !isEmpty) ? 'page' : isUnderWay ? 'blank' : phase;
     const { closed } = sessions.current;
+    if (wantsKeys && isEmpty && phase === 'blank') onEmpty();
     const next = JSON.stringify([state, error, state === 'blank' && closed]);
     if (next === drawn) return;
     drawn = next;

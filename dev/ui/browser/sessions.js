@@ -132,9 +132,12 @@ export class Sessions extends EventTarget {
   }
 }
 
+/** Where a tab is; empty for an empty one. */
+export const urlOf = (tab) => (!tab || tab.url === BLANK ? '' : tab.url);
+
 /** What a tab is called. A page that did not open has only its address. */
 export function titleOf(tab) {
-  if (!tab?.url || tab.url === BLANK) return tab?.title || 'New tab';
+  if (!urlOf(tab)) return tab?.title || 'New tab';
   return (!tab.loadFailed && tab.title) || tab.url.replace(/^https?:\/\/|\/$/g, '');
 }
 

@@ -124,10 +124,11 @@ export function tabStrip(sessions, { onClose, onRefusedClose }) {
 
   return {
     element: list,
+    /** Resolves with the new tab's id, or null. */
     async open(url = 'about:blank') {
-      const { ok } = await browser.newTab(sessions.current.id, url);
+      const { ok, tabId } = await browser.newTab(sessions.current.id, url);
       if (!ok) announce('No more pages can be open. Close some tabs first.');
-      return ok;
+      return tabId;
     },
     close: () => closeTab(sessions.current.tabs[sessions.current.active]?.tabId),
     /** To the next tab or the one before; the last is followed by the first. */
