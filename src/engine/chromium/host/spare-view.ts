@@ -3,6 +3,9 @@ import type { Partition } from '../partition/partition.js';
 import { DEFAULT_PARTITION, FIRST_VIEW, startAddress } from '../protocol/addresses.js';
 import { UNSEEN_VIEW } from './surface.js';
 
+/** From a load to the start of a spare view, which would take from the page what it needs to begin. In milliseconds. */
+const QUIET_MS = 250;
+
 /**
  * Half of the time that a new view takes goes into starting a process for it. One frame is kept ready in the partition
  * where a view has loaded last, on the same site, since the user is most likely to open the next one there.
@@ -12,26 +15,28 @@ export class SpareView {
   #spare: { partition: string; view: number } | null = { partition: DEFAULT_PARTITION, view: FIRST_VIEW };
   /** That of each living page. */
   readonly #used: Partition[] = [];
+  #preparing: NodeJS.Timeout | undefined;
 
   constructor(browser: Browser) {
     this.#browser = browser;
   }
 
-  prepare(partition: Partition, url: string): void {
-    if (this.#spare?.partition === partition.name) return;
+  /** Once nothing else begins, makes a view ready for the next page of this partition. */
+  prepareSoon(partition: Partition, url: string): void {
+    clearTimeout(this.#preparing);
+    this.#preparing = setTimeout(() => this.#prepare(partition, url), QUIET_MS).unref();
+  }
+
+  #prepare(partition: Partition, url: string): void {
+    if (!this.#used.includes(partition) || this.#spare?.partition === partition.name) return;
     this.drop();
     const view = this.#browser.nextId();
     const spare = { partition: partition.name, view };
     this.#spare = spare;
-    this.#browser.host.createView(view, partition.name, UNSEEN_VIEW, startAddress(view, null), {
+    this.#browser.host.createView(view, partition.name, UNSEEN_VIEW, startAddress(view, url), {
       report: ({ report }) => {
         if (report === 'exit' && this.#spare === spare) this.drop();
       },
-    });
-    this.#browser.onViewTarget(view, (targetId) => {
-      this.#move(targetId, startAddress(view, url)).catch(() => {
-        // Somebody has taken it already, or nobody needs it any more.
-      });
     });
   }
 
@@ -43,11 +48,9 @@ export class SpareView {
     return view;
   }
 
-  /** Tells whether other pages use the partition. */
-  pageOpened(partition: Partition): boolean {
-    const isUsed = this.#used.includes(partition);
+  pageOpened(partition: Partition): void {
+    clearTimeout(this.#preparing);
     this.#used.push(partition);
-    return isUsed;
   }
 
   /** A spare frame must not keep a partition in use. */
@@ -59,13 +62,5 @@ export class SpareView {
   drop(): void {
     if (this.#spare) this.#browser.host.removeView(this.#spare.view);
     this.#spare = null;
-  }
-
-  /** Only a load that is ordered like this one gives the frame a process of its own. */
-  async #move(targetId: string, url: string): Promise<void> {
-    const { connection } = this.#browser;
-    const { sessionId } = await connection.root.send('Target.attachToTarget', { targetId, flatten: true });
-    await connection.session(sessionId).send('Page.navigate', { url });
-    connection.root.post('Target.detachFromTarget', { sessionId });
   }
 }

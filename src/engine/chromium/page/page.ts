@@ -44,8 +44,6 @@ import { Painting } from './painting.js';
 import { nextFrameDrawn } from './painting.page.js';
 import { hearWorld, tellUserInput } from './world-reports.js';
 
-/** From a load to the start of a spare view, which would take from the page what it needs to begin. */
-const QUIET_MS = 250;
 /** Each level makes a page a fifth larger. */
 const ZOOM_STEP = 1.2;
 const GONE_REASONS: Record<string, ProcessGoneReason> = {
@@ -105,7 +103,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.partition =
       (preferences.session as Partition | undefined) ?? browser.options.partition(preferences.partition ?? '');
     const spare = popup ? null : browser.spare.take(this.partition);
-    const hasNeighbours = browser.spare.pageOpened(this.partition);
+    browser.spare.pageOpened(this.partition);
     this.id = spare ?? browser.nextId();
     this.#userAgent = browser.userAgent;
     this.isTrusted = preferences.preload !== undefined;
@@ -188,7 +186,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.surface.isNew = false;
       this.restyle();
     });
-    if (!this.isTrusted) this.once('did-finish-load', () => setTimeout(() => this.#prepareNext(), QUIET_MS).unref());
+    if (!this.isTrusted) this.once('did-stop-loading', () => browser.spare.prepareSoon(this.partition, this.getURL()));
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
       this.navigation.beginAsPopup(popup.url);
@@ -202,7 +200,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       // By then the shell has usually said where the page is to go.
       queueMicrotask(() => {
         if (this.#destroyed) return;
-        const start = startAddress(this.id, hasNeighbours ? null : this.navigation.destination);
+        const start = startAddress(this.id, this.navigation.destination);
         browser.host.createView(this.id, this.partition.name, this.surface.style, start, owner);
       });
     }
@@ -284,10 +282,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     // It went to the host page, and so would the next key.
     this.focus();
     tellUserInput(this, input);
-  }
-
-  #prepareNext(): void {
-    if (!this.#isGone) this.#browser.spare.prepare(this.partition, this.getURL());
   }
 
   /** The process in which new views wait had crashed before this one began. */

@@ -36,7 +36,19 @@ const ALL: Protocol.Fetch.RequestPattern[] = [{ urlPattern: '*' }];
 /** Chromium ends what is left of a page's requests by then. */
 const AFTERLIFE_MS = 30_000;
 
-const EMPTY_PAGE = { responseCode: 200, responseHeaders: [{ name: 'Content-Type', value: 'text/html' }] };
+/**
+ * What a view begins with. All views of a partition start in one group, in which those of one site share a process: a
+ * page that hangs or crashes would take the others with it. The policy has Chromium give this one a group of its own.
+ */
+const FIRST_DOCUMENT = {
+  responseCode: 200,
+  responseHeaders: [
+    { name: 'Content-Type', value: 'text/html' },
+    { name: 'Cross-Origin-Opener-Policy', value: 'same-origin' },
+  ],
+  // Chromium would look for an icon.
+  body: Buffer.from('<link rel="icon" href="data:,">').toString('base64'),
+};
 
 /**
  * Decides about the requests that Chromium pauses before a byte of them leaves: those for documents, those of workers,
@@ -142,7 +154,7 @@ export class Requests {
     if (isStart(request.url)) {
       // Chromium itself crashes when such a view is given its first document.
       if (this.#stillborn.has(frameId)) paused.fail('Aborted');
-      else paused.answer(EMPTY_PAGE);
+      else paused.answer(FIRST_DOCUMENT);
     } else if (isForMailProgram(request.url)) paused.fail('Aborted');
     else if (this.frames.isOwn(frameId)) paused.go();
     else {

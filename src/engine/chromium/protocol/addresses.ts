@@ -45,22 +45,20 @@ function mapTexts(value: unknown, map: (text: string) => string): unknown {
 /** No page can guess it, and so be taken for a new view. */
 const SECRET = randomBytes(8).toString('hex');
 const START = new RegExp(`^https?://v(\\d+)-${SECRET}\\.`);
-/** A site that no page is on. */
+/** Where views begin that have no site to go to yet. */
 const WAITING_ROOM = 'views.localhost';
 
 /**
  * Where a new view begins: an empty document that nobody outside hears of, whose address names the view. No such host
- * exists: the engine answers for it.
- *
- * From there a load on the same site goes on in the same process, while one that leads to another site gets a new
- * process for itself. Starting that takes as long as all the rest, but all frames of a partition that begin on one site
- * share a process, and a page that hangs or crashes takes the others with it. So frames begin in a waiting room, unless
- * they are alone.
+ * exists: the engine answers for it, in a way that gives the view a process of its own. Starting that takes as long as
+ * all the rest, but a load that leads on to the same site stays in it.
  */
 export function startAddress(view: number, next: string | null): string {
   const url = next !== null && URL.canParse(next) ? new URL(next) : null;
   const hasSite = url && /^https?:$/.test(url.protocol) && /[a-z]$/i.test(url.hostname);
-  return `${hasSite ? url.protocol : 'http:'}//v${view}-${SECRET}.${hasSite ? url.hostname : WAITING_ROOM}/`;
+  const start = `v${view}-${SECRET}.${hasSite ? url.hostname : WAITING_ROOM}/`;
+  // Only a secure document is given one.
+  return hasSite && url.hostname.endsWith('.localhost') ? `${url.protocol}//${start}` : `https://${start}`;
 }
 
 export function isStart(url: string): boolean {
