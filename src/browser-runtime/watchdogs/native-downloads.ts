@@ -7,6 +7,10 @@ import { releasePath, reservePath } from './reserved-paths.js';
 import type { DownloadInfo, DownloadPhase, DownloadRecord } from './watchdog-types.js';
 
 const MAX_RECORDS = 100;
+/** Of one download. One that never ends is told of three times a second. */
+const MAX_STATES = 1000;
+/** An address can hold the whole file, which nobody needs to read again and again. */
+const LONGEST_DATA_ADDRESS = 1000;
 
 /** Saves what a tab's page downloads without asking anybody, and keeps a record of it. */
 export const nativeDownloadOperations = {
@@ -62,8 +66,9 @@ export const nativeDownloadOperations = {
   },
 
   _downloadInfo(item: DownloadItem): DownloadInfo {
+    const url = item.getURL();
     return {
-      url: item.getURL(),
+      url: url.startsWith('data:') ? url.slice(0, LONGEST_DATA_ADDRESS) : url,
       filename: item.getFilename(),
       savePath: item.getSavePath(),
       receivedBytes: item.getReceivedBytes(),
@@ -89,6 +94,8 @@ export const nativeDownloadOperations = {
     record.state = state || record.state;
     record.download = { ...record.download, ...download };
     record.states.push({ phase, state, at, download: record.download });
+    // The first one stays: it tells how the download began.
+    if (record.states.length > MAX_STATES) record.states.splice(1, 1);
     if (phase === 'done') record.doneAt = at;
     this.downloads.splice(0, this.downloads.length - MAX_RECORDS);
     return record;

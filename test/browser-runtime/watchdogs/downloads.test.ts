@@ -11,6 +11,7 @@ import { startTabs } from '../fake-tabs.js';
 class FakeItem extends TypedEmitter<DownloadEvents> implements DownloadItem {
   received = 0;
   path = '';
+  url = 'https://shop.test/file';
   constructor(readonly name: string) {
     super();
   }
@@ -18,7 +19,7 @@ class FakeItem extends TypedEmitter<DownloadEvents> implements DownloadItem {
     this.path = path;
   }
   getSavePath = () => this.path;
-  getURL = () => 'https://shop.test/file';
+  getURL = () => this.url;
   getFilename = () => this.name;
   getReceivedBytes = () => this.received;
   getTotalBytes = () => 100;
@@ -101,6 +102,14 @@ test('a download is followed and recorded until it ends or its tab does', () => 
   for (let number = 0; number < 100; number++) download(`${number}`);
   assert.deepEqual([watchdog.downloads.length, watchdog.downloads[0]!.download.filename], [100, '0']);
   const late = download('late');
+  late.url = `data:text/plain,${'x'.repeat(10_000)}`;
+  for (let received = 0; received < 2000; received++) late.update(received);
+  const { states, download: info } = watchdog.downloads.at(-1)!;
+  assert.deepEqual(
+    [states.length, states[0]!.phase, info.url.length],
+    [1000, 'started', 1000],
+    'it may go on for ever',
+  );
   tabs.events.length = 0;
   watchdog.stop();
   late.end();
