@@ -1,4 +1,5 @@
 import { element, siteIcon } from '../dom.js';
+import { backdrop } from './backdrop.js';
 import { titleOf, urlOf } from './sessions.js';
 import { windowRect } from './window-rect.js';
 
@@ -24,28 +25,36 @@ export function pane(sessions, { onOpen, onReload, onEmpty }) {
       element('p', { textContent: 'It ended again and again. Type an address to go on in this tab.' }),
     ],
   };
+  const back = backdrop(place);
   let presented = null;
   let isRefused = false;
+  /** The user has turned to the page last, and its next document gets the keyboard too. */
   let wantsKeys = false;
+  let keysGivenTo = '';
   let drawn = '';
   let shownTab = null;
 
-  // Whoever has turned to something else by the time the page is there goes on with that.
+  // Only a window's press or key on something here says that the user has turned away from the page: while a document
+  // gives way to the next one, its keys come here by themselves.
+  addEventListener('blur', () => {
+    wantsKeys = true;
+  });
   for (const type of ['pointerdown', 'keydown']) {
     addEventListener(
       type,
-      () => {
-        wantsKeys = false;
+      ({ target }) => {
+        if (target !== document.body) wantsKeys = false;
       },
       true,
     );
   }
-  const show = ({ nativeVisible, phase, committedUrl, error, activeTabId }) => {
-    // Also for the window that a page has opened.
-    if (activeTabId !== shownTab) wantsKeys = true;
+  const show = ({ nativeVisible, phase, committedUrl, error, activeTabId, viewEpoch, documentRevision }) => {
+    // Also for the window that a page has opened, but not for the agent's.
+    if (activeTabId !== shownTab && !sessions.current.isOperating) wantsKeys = true;
     shownTab = activeTabId;
-    if (wantsKeys && nativeVisible && phase === 'ready') {
-      wantsKeys = false;
+    const shownDocument = `${activeTabId} ${viewEpoch} ${documentRevision}`;
+    if (wantsKeys && nativeVisible && phase === 'ready' && keysGivenTo !== shownDocument) {
+      keysGivenTo = shownDocument;
       const isTyping = document.activeElement?.matches('input, textarea');
       // The tab is active already, but whoever picks one also gets its keys.
       if (!isTyping) browser.switchTab(presented, activeTabId);
@@ -55,6 +64,8 @@ export function pane(sessions, { onOpen, onReload, onEmpty }) {
     // loaded, but not painted yet, is no empty tab.
     const isEmpty = !urlOf({ url: committedUrl });
     const state = nativeVisible || (isUnderWay && !isEmpty) ? 'page' : isUnderWay ? 'blank' : phase;
+    if (nativeVisible && phase === 'ready') back.follow(presented, shownDocument);
+    else if (state !== 'page') back.follow();
     const { closed } = sessions.current;
     if (wantsKeys && isEmpty && phase === 'blank') onEmpty();
     const next = JSON.stringify([state, error, state === 'blank' && closed]);
@@ -85,12 +96,13 @@ export function pane(sessions, { onOpen, onReload, onEmpty }) {
     /** Lays the current session's page over the place. */
     show() {
       presented = sessions.current.id;
-      wantsKeys = true;
+      this.takeKeys();
       return present();
     },
     /** The page gets the keyboard once it is there, unless somebody is typing elsewhere by then. */
     takeKeys() {
       wantsKeys = true;
+      keysGivenTo = '';
     },
     /** Takes it away for another view. */
     async hide() {
