@@ -7,6 +7,7 @@ import { type TargetActionOperations, targetActionOperations } from './actions/t
 import { BrowserRuntimeEventBus } from './events/event-bus.js';
 import { EVENT_TYPES } from './events/event-types.js';
 import { installOperations } from './install-operations.js';
+import { installNavigationOperations, type NavigationOperations } from './navigation/navigation-operations.js';
 import { emptyUrlPolicy, type UrlPolicy } from './policies/url-policy.js';
 import { urlPolicyOperations } from './policies/url-policy-operations.js';
 import { sessionKey } from './rpc-request.js';
@@ -115,11 +116,9 @@ export class ElectronBrowserRuntime {
 
 /** Members of families that are still to come. Each family takes its own out of here. */
 interface OperationsToCome {
-  navigate?(tabId: string, url: string, params?: object): Promise<Record<string, unknown>>;
   observe?(tabId: string, params: object): Promise<Record<string, unknown>>;
   /** Looks whether the test for a person is still there. */
   _pollCaptchaState?(entry: WorkbenchEntry): Promise<unknown>;
-  _runTopLevelCdpNavigation?(entry: WorkbenchEntry, method: string, params?: object): Promise<unknown>;
 }
 
 export interface ElectronBrowserRuntime
@@ -129,6 +128,7 @@ export interface ElectronBrowserRuntime
     DispatchOperations,
     HostActionOperations,
     TargetActionOperations,
+    NavigationOperations,
     OperationsToCome,
     UrlPolicyOperations,
     SessionOperations,
@@ -140,5 +140,6 @@ installOperations(ElectronBrowserRuntime, dispatchOperations);
 installOperations(ElectronBrowserRuntime, hostActionOperations);
 installOperations(ElectronBrowserRuntime, targetActionOperations);
 installOperations(ElectronBrowserRuntime, urlPolicyOperations);
+installNavigationOperations(ElectronBrowserRuntime);
 installSessionOperations(ElectronBrowserRuntime);
 installVisualOperations(ElectronBrowserRuntime);

@@ -19,8 +19,6 @@ const SETTLE_POLL_MS = 50;
 /** What a page at work may take to answer, however short the wait was meant to be. */
 const SHORTEST_LOOK_MS = 1000;
 
-/** They replace the tab's document, so they go through the shell like any other navigation of the agent. */
-const TOP_LEVEL_NAVIGATIONS = new Set(['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry']);
 /** Without notice the page takes them for the user's, who would seem to take over. */
 const PRESSES = new Set<unknown>(['mousePressed', 'touchStart']);
 /** Sent on a tab's session, they end every page of the shell. */
@@ -123,9 +121,9 @@ export const hostActionOperations = {
       await this._markActingOn(entry.client, sessionId);
       assertAllowed();
     }
-    if (!sessionId && TOP_LEVEL_NAVIGATIONS.has(method)) {
-      if (this._runTopLevelCdpNavigation) return this._runTopLevelCdpNavigation(entry, method, params);
-      throw new BrowserRuntimeError('ACTION_NOT_AVAILABLE', `${method} is not available in this build.`);
+    // They replace the tab's document, so they go through the shell like any other navigation of the agent.
+    if (!sessionId && this._isTopLevelCdpNavigationMethod(method)) {
+      return this._runTopLevelCdpNavigation(entry, method, params as Params);
     }
     return entry.client.sendAny(method, params, sessionId);
   },

@@ -40,7 +40,7 @@ export function holdForVerification(
   const url = action === 'click' ? escapeUrl(runtime, tabId, params.index) : null;
   if (!url) return { ok: false, blocked: 'human-verification', captchaState: structuredClone(state) };
   return async () => ({
-    ...(await thenLookAgain(runtime, tabId, () => runtime.navigate?.(tabId, url))),
+    ...(await thenLookAgain(runtime, tabId, () => runtime.navigate(tabId, url))),
     clicked: params.index,
     clickConvertedToNavigation: true,
   });

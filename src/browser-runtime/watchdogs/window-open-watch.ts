@@ -82,7 +82,7 @@ export const windowOpenWatchOperations = {
       return DENY;
     }
     if (policy === 'same-workbench' && url) {
-      runtime.navigate?.(id, url).catch((error) => failed(errorText(error)));
+      runtime.navigate(id, url).catch((error) => failed(errorText(error)));
       handled('navigate-current-workbench');
       return DENY;
     }

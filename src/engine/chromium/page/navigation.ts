@@ -214,7 +214,9 @@ export class Navigation {
       this.#abandonLoad('ERR_ABORTED');
       const load: Load = { url, loader: null, resolve, reject };
       this.#load = load;
-      this.#expected = true;
+      // A jump to a place in the page loads nothing.
+      const isJump = url.includes('#') && !this.#failed && withoutFragment(url) === withoutFragment(this.url);
+      this.#expected = !isJump;
       const referrer = typeof options.httpReferrer === 'string' ? options.httpReferrer : options.httpReferrer?.url;
       this.#page.run((session) => {
         session.send('Page.navigate', { url: toInner(url), ...(referrer ? { referrer } : {}) }).then(

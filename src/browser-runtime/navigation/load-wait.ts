@@ -1,0 +1,300 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorText } from '../../base/text.js';
+import { firstText } from '../rpc-request.js';
+import type { BrowserRuntimeError } from '../runtime-error.js';
+import type { ElectronBrowserRuntime } from '../runtime-host.js';
+import type { NavigationTransaction } from '../runtime-options.js';
+import type { DocumentState, WorkbenchEntry } from '../workbench-entry.js';
+import {
+  type FailureFacts,
+  isAbortedNavigationFailure,
+  isChromiumErrorPage,
+  mainFrameNavigationFailure,
+  navigationFailureError,
+} from './failures.js';
+
+const DEFAULT_BUDGET_MS = 15_000;
+const QUIET = { standard: 600, least: 100, most: 5000 };
+const NETWORK_IDLE = { standard: 300, least: 50, most: 5000 };
+const IDLE_GRACE_MS = 3000;
+const POLL_MS = 50;
+
+type Params = Record<string, unknown>;
+
+/** What a navigation knows when it begins to wait. */
+export interface LoadWaitContext {
+  transaction?: NavigationTransaction | null;
+  defaultTimeoutMs?: number;
+  /** The tab's document before the navigation was sent. */
+  initialDocumentRevision?: number;
+  /** Of the document that the protocol has announced. */
+  loaderId?: string | null;
+  /** A new document must come. */
+  expectDocumentCommit?: boolean;
+  /** How the dispatch failed, if it has by now. */
+  dispatchError?: () => FailureFacts | null;
+  previousUrl?: string;
+  requestedUrl?: string;
+}
+
+/** Both forms are records of the same wait: without waiting, nothing is known of the page. */
+export interface LoadWaitResult {
+  waitUntil: string;
+  loadCompleted: true | null;
+  loadElapsedMs?: number;
+  navigationStarted: true | null;
+  documentStable: true | null;
+  pageUsable: true | null;
+  pageUsableElapsedMs?: number;
+  networkIdle: boolean | null;
+  /** The page can be used, but did not stop loading things in the time that it had for that. */
+  networkIdleTimedOut: boolean | null;
+  stableWindowMs: number;
+  networkIdleMs: number;
+  networkIdleTimeoutMs: number;
+  readyState?: string;
+  pendingRequests?: number;
+  pendingRequestsTotal?: number;
+  finalUrl: string;
+  documentRevision: number;
+  loaderId: string | null;
+  settled?: boolean;
+}
+
+export const loadWaitOperations = {
+  /**
+   * Waits until the tab shows a page that can be used. Only a committed document counts as the new one: neither the
+   * address nor the ready state tells it from the one before.
+   */
+  async _waitForLoad(
+    entry: WorkbenchEntry,
+    params: Params = {},
+    navigation: LoadWaitContext = {},
+  ): Promise<LoadWaitResult> {
+    const { transaction = null, requestedUrl = '' } = navigation;
+    const check = () => this._assertNavigationTransactionCurrent(transaction);
+    const documentNow = () => this._documentStateSnapshot(entry);
+    check();
+    const limits = limitsOf(this, params, navigation.defaultTimeoutMs);
+    const { waitUntil, budgetMs, ...windows } = limits;
+    const startedAt = Date.now();
+    const elapsed = () => Date.now() - startedAt;
+
+    let document = documentNow();
+    const given = navigation.initialDocumentRevision;
+    const initialRevision = given !== undefined && Number.isFinite(given) ? Math.max(0, given) : document.revision;
+    const expectsCommit =
+      Boolean(navigation.loaderId || navigation.expectDocumentCommit) ||
+      document.revision > initialRevision ||
+      isLoading(entry);
+    const hasCommitted = () => !expectsCommit || document.revision > initialRevision;
+    const watch = new Readiness((document.revision > initialRevision && document.committedAt) || startedAt, windows);
+
+    /** Answers whether there is an error page whose failure the engine has not told yet. */
+    const assertNotFailed = () => {
+      const failure = mainFrameNavigationFailure(entry) ?? navigation.dispatchError?.();
+      const validatedUrl = document.url || requestedUrl;
+      if (failure && !isAbortedNavigationFailure(failure)) {
+        throw navigationFailureError(failure, { requestedUrl, validatedUrl });
+      }
+      // An error page is a document like any other. One of an earlier navigation says nothing of this one.
+      const errorPage = [document.url, this._visibleUrl(entry, document.url)].find(isChromiumErrorPage);
+      if (!errorPage || !hasCommitted()) return false;
+      if (isLoading(entry)) return true;
+      const facts = { errorDescription: 'CHROME_ERROR_PAGE', validatedUrl: errorPage };
+      throw navigationFailureError(facts, { requestedUrl, userRetryable: true });
+    };
+    /** Whether it is another document than at the last look; the page's readiness begins anew with it. */
+    const lookAgain = () => {
+      const latest = documentNow();
+      const isNew = latest.revision !== document.revision;
+      document = latest;
+      if (isNew) watch.restart(latest.committedAt || Date.now());
+      return isNew;
+    };
+
+    if (waitUntil === 'none') {
+      assertNotFailed();
+      return {
+        waitUntil,
+        ...{ loadCompleted: null, navigationStarted: null, documentStable: null, pageUsable: null },
+        ...{ networkIdle: null, networkIdleTimedOut: null },
+        ...named(windows),
+        ...shownDocument(this, entry, document, navigation),
+      };
+    }
+
+    while (elapsed() < budgetMs) {
+      check();
+      lookAgain();
+      if (!assertNotFailed() && hasCommitted()) {
+        const readyState = await readyStateOf(entry);
+        check();
+        // The answer may be that of the document before.
+        if (lookAgain() || assertNotFailed()) continue;
+        watch.look(readyState, entry.watchdog.pendingSettleCount());
+        if (watch.isOver(waitUntil === 'settle')) break;
+      }
+      const left = budgetMs - elapsed();
+      if (left <= 0) break;
+      await sleep(Math.min(POLL_MS, left));
+      check();
+    }
+    check();
+    lookAgain();
+    assertNotFailed();
+    if (watch.usableSince === null) {
+      throw timeout(hasCommitted(), {
+        loadElapsedMs: elapsed(),
+        requestedUrl,
+        shownUrl: document.revision > initialRevision ? document.url || this._visibleUrl(entry) : '',
+      });
+    }
+
+    const result: LoadWaitResult = {
+      waitUntil,
+      loadCompleted: true,
+      loadElapsedMs: elapsed(),
+      navigationStarted: true,
+      documentStable: true,
+      pageUsable: true,
+      pageUsableElapsedMs: watch.usableSince - startedAt,
+      networkIdle: watch.isNetworkIdle,
+      networkIdleTimedOut: waitUntil === 'settle' && !watch.isNetworkIdle,
+      ...named(windows),
+      readyState: watch.readyState,
+      pendingRequests: watch.pendingRequests,
+      pendingRequestsTotal: entry.watchdog.pendingRequests.size,
+      ...shownDocument(this, entry, document, navigation),
+      ...(waitUntil === 'settle' && { settled: watch.isNetworkIdle }),
+    };
+    // The new document has lost what tells the user of the agent at work. It comes back before anybody hears of the page.
+    const session = this._sessionIdForEntry(entry);
+    if (this._isControlActive(session)) {
+      check();
+      await this._queueOperatingReconcile(session).catch((error) => {
+        this.log(`navigation visual reconcile failed for ${entry.id}: ${errorText(error)}`);
+      });
+    }
+    check();
+    return result;
+  },
+} satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
+
+export type LoadWaitOperations = typeof loadWaitOperations;
+
+function shownDocument(
+  runtime: ElectronBrowserRuntime,
+  entry: WorkbenchEntry,
+  { url, revision, loaderId }: DocumentState,
+  navigation: LoadWaitContext,
+) {
+  return {
+    finalUrl: runtime._visibleUrl(entry, url || navigation.previousUrl),
+    documentRevision: revision,
+    loaderId: loaderId || navigation.loaderId || null,
+  };
+}
+
+interface Windows {
+  /** So long the document has to stay the same. */
+  stableMs: number;
+  /** So long nothing is to be requested. */
+  idleMs: number;
+  /** So long a usable page is waited for until it requests nothing. */
+  graceMs: number;
+}
+
+/** How far the present document has come. */
+class Readiness {
+  readyState = '';
+  pendingRequests = 0;
+  usableSince: number | null = null;
+  isNetworkIdle = false;
+  #idleSince: number | null = null;
+  #stableSince: number;
+  readonly #windows: Windows;
+
+  constructor(stableSince: number, windows: Windows) {
+    this.#stableSince = stableSince;
+    this.#windows = windows;
+  }
+
+  restart(since: number): void {
+    this.#stableSince = since;
+    this.#idleSince = null;
+    this.usableSince = null;
+    this.isNetworkIdle = false;
+  }
+
+  look(readyState: string, pendingRequests: number): void {
+    const now = Date.now();
+    const { stableMs, idleMs } = this.#windows;
+    this.readyState = readyState;
+    this.pendingRequests = pendingRequests;
+    const isReady = readyState === 'interactive' || readyState === 'complete';
+    this.#idleSince = isReady && pendingRequests === 0 ? (this.#idleSince ?? now) : null;
+    this.isNetworkIdle = this.#idleSince !== null && now - this.#idleSince >= idleMs;
+    this.usableSince = isReady && now - this.#stableSince >= stableMs ? (this.usableSince ?? now) : null;
+  }
+
+  isOver(waitsForIdle: boolean): boolean {
+    if (this.usableSince === null) return false;
+    return !waitsForIdle || this.isNetworkIdle || Date.now() - this.usableSince >= this.#windows.graceMs;
+  }
+}
+
+/** From the action's parameters, else the environment, which can change at any time. */
+function limitsOf(runtime: ElectronBrowserRuntime, params: Params, defaultTimeoutMs = 0) {
+  const {
+    ELECTRON_BROWSER_NAVIGATE_WAIT_MS: budget,
+    ELECTRON_BROWSER_DOCUMENT_STABLE_MS: quiet,
+    ELECTRON_BROWSER_NETWORK_IDLE_WAIT_MS: grace,
+  } = process.env;
+  const budgetMs = runtime._coerceTimeout(
+    params.waitTimeoutMs || params.wait_timeout_ms || budget,
+    defaultTimeoutMs > 0 ? defaultTimeoutMs : DEFAULT_BUDGET_MS,
+  );
+  const idleMs = within(NETWORK_IDLE, params.networkIdleMs ?? params.network_idle_ms);
+  const givenGrace = Number(params.networkIdleTimeoutMs ?? params.network_idle_timeout_ms ?? grace ?? IDLE_GRACE_MS);
+  const graceMs = Number.isFinite(givenGrace) && givenGrace >= 0 ? givenGrace : IDLE_GRACE_MS;
+  return {
+    waitUntil: (firstText(params.waitUntil, params.wait_until) || 'settle').trim().toLowerCase(),
+    budgetMs,
+    stableMs: within(QUIET, params.documentStableMs ?? params.document_stable_ms ?? quiet),
+    idleMs,
+    graceMs: Math.max(Math.min(graceMs, budgetMs), idleMs),
+  };
+}
+
+function within({ standard, least, most }: typeof QUIET, value: unknown): number {
+  return Math.min(Math.max(Number(value) || standard, least), most);
+}
+
+function named({ stableMs, idleMs, graceMs }: Windows) {
+  return { stableWindowMs: stableMs, networkIdleMs: idleMs, networkIdleTimeoutMs: graceMs };
+}
+
+function isLoading({ webContents }: WorkbenchEntry): boolean {
+  try {
+    return webContents.isLoadingMainFrame?.() ?? webContents.isLoading();
+  } catch {
+    return false;
+  }
+}
+
+async function readyStateOf({ client }: WorkbenchEntry): Promise<string> {
+  const request = { expression: 'document.readyState', returnByValue: true };
+  const answer = await client.send('Runtime.evaluate', request).catch(() => null);
+  return String(answer?.result?.value ?? '');
+}
+
+function timeout(
+  hasCommitted: boolean,
+  { loadElapsedMs, requestedUrl, shownUrl }: { loadElapsedMs: number; requestedUrl: string; shownUrl: string },
+): BrowserRuntimeError {
+  const phase = hasCommitted ? 'before the page became usable' : 'before the requested document committed';
+  const facts = { errorDescription: `Navigation timed out ${phase}`, validatedUrl: shownUrl };
+  const options = { code: 'NAVIGATION_TIMEOUT', requestedUrl, userRetryable: true } as const;
+  return Object.assign(navigationFailureError(facts, options), { loadElapsedMs });
+}
