@@ -2,7 +2,9 @@
 export async function fetchFile(url: string, limitMs: number): Promise<Blob> {
   const response = await fetch(url, { cache: 'force-cache', signal: AbortSignal.timeout(limitMs) });
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
-  return response.blob();
+  const file = await response.blob();
+  // As a text it would be handed out in UTF-8, whatever it is written in, and lose letters between two pieces.
+  return file.type.startsWith('text/html') ? file : file.slice(0, file.size, 'application/octet-stream');
 }
 
 /** The document that the built-in viewer shows. */

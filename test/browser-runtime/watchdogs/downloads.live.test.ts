@@ -18,6 +18,8 @@ const PDF = `%PDF-1.1
 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]>>endobj
 trailer<</Root 1 0 R>>
 %%EOF`;
+/** In an old character set. */
+const TABLE = Buffer.from('Größe;Maß', 'latin1');
 const LARGE_PDF = `${PDF}\n%${'x'.repeat(8_000_000)}`;
 
 let browser: RunningBrowser;
@@ -27,10 +29,11 @@ let entry: WorkbenchEntry;
 /** What was told of downloads in any tab since the test began. */
 let told: { state: unknown; done: unknown; filename: string }[];
 
-const answer = (type: string, body: string, disposition?: string) => (_request: unknown, response: ServerResponse) => {
-  const headers = { 'Content-Type': type, ...(disposition && { 'Content-Disposition': disposition }) };
-  response.writeHead(200, headers).end(body);
-};
+const answer =
+  (type: string, body: string | Buffer, disposition?: string) => (_request: unknown, response: ServerResponse) => {
+    const headers = { 'Content-Type': type, ...(disposition && { 'Content-Disposition': disposition }) };
+    response.writeHead(200, headers).end(body);
+  };
 const frame = (host: string, path: string) => `<iframe></iframe><script>
   document.currentScript.previousSibling.src = 'http://${host}:' + location.port + '${path}';
 </script>`;
@@ -54,7 +57,8 @@ before(async () => {
       response.writeHead(200, headers).write('half', () => response.destroy());
     },
     '/embedding': `<embed type="application/pdf" src="/embedded.pdf">
-      ${frame('b.localhost', '/other-site.pdf')}${frame('inner.a.localhost', '/other-origin')}`,
+      ${frame('b.localhost', '/other-site.pdf')}${frame('inner.a.localhost', '/other-origin')}<img src="/table.csv">`,
+    '/table.csv': answer('text/csv', TABLE, 'attachment'),
     '/embedded.pdf': pdf,
     '/other-site.pdf': pdf,
     '/other-origin': pdf,
@@ -86,6 +90,12 @@ beforeEach(() => {
 });
 
 const ended = () => told.filter(({ done }) => done).map(({ filename, state }) => `${filename} ${state}`);
+const end = (count: number) =>
+  until(
+    `${count} downloads have ended`,
+    () => ended().length === count,
+    () => told,
+  );
 const files = () => readdirSync(folder).sort();
 
 test('every way of downloading leaves one whole file in the folder, and none outside', async () => {
@@ -101,11 +111,7 @@ test('every way of downloading leaves one whole file in the folder, and none out
     'same.bin',
     'sent.zip',
   ];
-  await until(
-    'all have come',
-    () => ended().length === names.length + 1,
-    () => told,
-  );
+  await end(names.length + 1);
   const [outside, ...others] = files().toSorted(
     (a, b) => Number(b.includes('outside')) - Number(a.includes('outside')),
   );
@@ -116,11 +122,7 @@ test('every way of downloading leaves one whole file in the folder, and none out
 
 test('what does not arrive whole is reported, and no part of it bears its name', async () => {
   await entry.webContents.loadURL(site.url('/broken')).catch(() => {}); // A download is no page.
-  await until(
-    'its end is told',
-    () => ended().length,
-    () => told,
-  );
+  await end(1);
   assert.deepEqual(ended(), ['broken.zip interrupted']);
   // Nobody can make a folder in a file, so the user is asked, and refuses.
   const file = join(folder, 'file');
@@ -129,37 +131,26 @@ test('what does not arrive whole is reported, and no part of it bears its name',
   browser.engine.test.answerDialogs(() => ({ response: 0 }));
   told = [];
   await entry.webContents.loadURL(site.url('/sent')).catch(() => {});
-  await until(
-    'its end is told',
-    () => ended().length,
-    () => told,
-  );
+  await end(1);
   entry.downloadsPath = folder;
   assert.deepEqual([ended(), files()], [['sent.zip cancelled'], ['file']]);
 });
 
-test('a PDF is saved once, wherever it is shown, and a page about one is not', async () => {
+test('a PDF or attachment in a page is saved once, and a page about a PDF is not', async () => {
   const { webContents, watchdog } = entry;
   await load(webContents, site.url('/embedding'));
-  await until(
-    'those in the page are saved',
-    () => ended().length === 3,
-    () => told,
-  );
+  await end(4);
   await load(webContents, site.url('/linking'));
   await webContents.executeJavaScript('document.links[0].click()', true);
-  await until(
-    'the linked one is saved',
-    () => ended().length === 4,
-    () => told,
-  );
+  await end(5);
   await load(webContents, site.url('/about.pdf'));
   await load(webContents, site.url('/embedding'));
   await load(webContents, site.url('/large.pdf#page=2'));
   await until('nothing is on its way', () => !watchdog.detectedDownloadUrls.size);
-  assert.deepEqual(files(), ['document.pdf', 'embedded.pdf', 'large.pdf', 'other-site.pdf']);
+  assert.deepEqual(files(), ['document.pdf', 'embedded.pdf', 'large.pdf', 'other-site.pdf', 'table.csv']);
   assert.equal(readFileSync(join(folder, 'large.pdf'), 'utf8'), LARGE_PDF);
   assert.equal(readFileSync(join(folder, 'other-site.pdf'), 'utf8'), PDF);
-  assert.equal(told.length, 8);
+  assert.deepEqual(readFileSync(join(folder, 'table.csv')), TABLE);
+  assert.equal(told.length, 10);
   assert.equal(watchdog.pdfViewerCache.get(site.url('/about.pdf')), false);
 });
