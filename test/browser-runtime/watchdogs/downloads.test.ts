@@ -68,6 +68,8 @@ test('a name that is taken, or given to another download, gets a number', () => 
   symlinkSync('nowhere', join(downloadsPath, 'link'));
   const names = ['kept', 'link', '..', '.', '../../.bashrc'].map((name) => nameOf(download(name)));
   assert.deepEqual(names, ['kept (1)', 'link (1)', '.. (1)', '. (1)', '.bashrc']);
+  const long = basename(entry.watchdog._uniqueDownloadPath(`${'長'.repeat(110)}.pdf`));
+  assert.match(long, /^長{70,}\.pdf$/, 'it fits into a file system');
   entry.watchdog.stop();
   other.watchdog.stop();
 });
