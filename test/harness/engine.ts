@@ -62,7 +62,7 @@ export async function startEngine(
       isStopping = true;
       engine.app.quit();
       const code = await exitCode;
-      if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+      if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 20 });
       return code;
     },
   });

@@ -17,7 +17,7 @@ let site: Site;
 before(async () => {
   // Few pages at a time, so that room has to be made all the time.
   Object.assign(process.env, { ELECTRON_BROWSER_MAX_VIEWS: '7', QUOR_LIVE_VIEW_BUDGET: '5' });
-  site = await startSite({ '/slow': () => {}, '/gone': (request) => request.destroy() });
+  site = await startSite({ '/slow': () => {}, '/gone': (request) => request.socket.destroy() });
   browser = await startBrowser();
 });
 after(async () => {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { NavigationHistory } from '../../contract.js';
 import { isStart } from '../protocol/addresses.js';
@@ -5,8 +6,12 @@ import type { ProtocolSession } from '../protocol/connection.js';
 
 export type HistoryEntry = Protocol.Page.NavigationEntry;
 
-/** Each takes a fraction of a millisecond; an address that never shows up is one that the history writes otherwise. */
-const TRIES = 100;
+/** Each takes a fraction of a millisecond. */
+const QUICK_TRIES = 50;
+/** In milliseconds, between those that follow: on a busy machine it can take long. */
+const PAUSE = 10;
+/** An address that has not shown up by then is one that the history writes otherwise. */
+const TRIES = 150;
 
 /** Where a page has been, as far as its events have told. */
 export class PageHistory implements NavigationHistory {
@@ -44,13 +49,15 @@ export class PageHistory implements NavigationHistory {
 
   /** The page tells of a new document a little before the browser has noted it. */
   async read(session: ProtocolSession, url: string): Promise<void> {
+    const before = this.current?.id;
     for (let tries = 0; tries < TRIES && !session.ended; tries++) {
+      if (tries > QUICK_TRIES) await sleep(PAUSE);
       // While the page moves to another process it answers that there is no active one.
       const found = await session.send('Page.getNavigationHistory').catch(() => null);
       if (!found) continue;
       this.#known = withoutStart(found);
       this.#hasStart = found.entries.length > this.#known.entries.length;
-      if (this.current?.url === url) return;
+      if (this.current?.url === url || this.current?.id !== before) return;
     }
   }
 

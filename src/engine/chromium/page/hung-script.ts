@@ -11,7 +11,9 @@ const LAST_PATIENCE = 2000;
 export async function endHungScript(session: ProtocolSession): Promise<boolean> {
   if (await answers(session, PATIENCE)) return true;
   // Does nothing to a page that runs none.
-  session.post('Runtime.terminateExecution');
+  session.send('Runtime.terminateExecution').catch(() => {
+    // Another page in the same process has asked for it a moment ago, or this one has gone.
+  });
   await new Promise((resolve) => setTimeout(resolve, RELAPSE));
   return answers(session, LAST_PATIENCE);
 }

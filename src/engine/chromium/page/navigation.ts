@@ -68,9 +68,15 @@ export class Navigation {
   /** The request hook cancelled the load under way. */
   #cancelled = false;
   #byFrame = false;
+  /** What the session has told meanwhile: a popup can be on its way to the next document before its frame tells of any. */
+  #kept: { name: EventName; event: unknown; run: () => void }[] = [];
+  /** Where navigations lead that the frame has told of. */
+  readonly #toldByFrame: string[] = [];
   /** What a popup's first document told of itself before its frame told of the document. */
   #early: (() => void)[] | null = null;
   #abortedPopup: string | null = null;
+  /** The document that a popup's frame told of last. */
+  #popupUrl = '';
   readonly #idleWaiters = new Set<() => void>();
   readonly #startWaiters = new Set<() => void>();
 
@@ -83,7 +89,9 @@ export class Navigation {
     const on = <E extends EventName>(name: E, handler: (event: EventParams<E>) => void) =>
       session.on(name, (event) => {
         const { frameId } = event as { frameId?: string };
-        if (!this.#byFrame && !(frameId && this.#page.hides(frameId))) handler(event);
+        if (frameId && this.#page.hides(frameId)) return;
+        if (this.#byFrame) this.#kept.push({ name, event, run: () => handler(event) });
+        else handler(event);
       });
     on('Page.frameRequestedNavigation', (event) => this.#requested(event));
     on('Page.frameStartedNavigating', (event) => this.#started(event));
@@ -133,8 +141,10 @@ export class Navigation {
 
   hearFrame(report: HostReport): void {
     if (!this.#byFrame || ('isTopLevel' in report && !report.isTopLevel)) return;
-    if (report.report === 'loadstart') this.#popupStarted(toOuter(report.url));
-    else if (report.report === 'loadredirect') this.#redirectedTo(toOuter(report.url), true);
+    if (report.report === 'loadstart') {
+      this.#toldByFrame.push(report.url);
+      this.#popupStarted(toOuter(report.url));
+    } else if (report.report === 'loadredirect') this.#redirectedTo(toOuter(report.url), true);
     else if (report.report === 'loadcommit') {
       // The error page bears the address that failed.
       if (report.url !== this.#abortedPopup) this.#popupCommitted(toOuter(report.url));
@@ -148,6 +158,26 @@ export class Navigation {
         this.#loaded();
         this.#frameStopped(this.#mainFrame);
       });
+      this.#leaveToSession();
+    }
+  }
+
+  /** The session tells of everything from the first navigation on that the frame did not tell of. */
+  #leaveToSession(): void {
+    const kept = this.#kept;
+    this.#kept = [];
+    const next = kept.findIndex(({ name, event }) => {
+      if (name !== 'Page.frameStartedNavigating') return false;
+      const { frameId, url } = event as Protocol.Page.FrameStartedNavigatingEvent;
+      if (frameId !== this.#mainFrame) return false;
+      const told = this.#toldByFrame.indexOf(url);
+      if (told >= 0) this.#toldByFrame.splice(told, 1);
+      return told < 0;
+    });
+    if (next < 0) return;
+    for (const { name, event, run } of kept.slice(next)) {
+      const isTold = name === 'Page.frameStartedNavigating' && (event as { frameId: string }).frameId !== this.#mainFrame;
+      if (!isTold) run();
     }
   }
 
@@ -176,18 +206,16 @@ export class Navigation {
       if (this.#isUnderWay) this.#documentCommitted(url, status, '');
       else this.#moved(url, true);
     };
-    this.#refresh(url, committed, asked);
+    this.#popupUrl = url;
+    // A page that is about to leave doesn't answer before it has.
+    this.#refresh(url, committed, /^https?:/.test(url) ? asked : undefined);
   }
 
-  /** The engine's own script may reach a popup's first document late, but its title is known by now. */
+  /** The engine's own script may reach a popup's first document late, but the browser knows its title by now. */
   #popupReady(): void {
-    let title = '';
-    const asked = (session: ProtocolSession) =>
-      session.send('Runtime.evaluate', { expression: 'document.title' }).then(({ result }) => {
-        title = String(result.value ?? '');
-      });
-    this.#hold([asked], () => {
-      this.#setTitle(title);
+    this.#refresh(this.#popupUrl, () => {
+      const { current } = this.#page.history;
+      if (current?.url === toInner(this.url)) this.#setTitle(current.title);
       this.#domReady();
     });
   }

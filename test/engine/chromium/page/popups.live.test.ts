@@ -133,6 +133,29 @@ test('an adopted window keeps its opener, posted body and written content', asyn
   );
 });
 
+test('an empty window that is sent elsewhere at once tells of both documents in order', async () => {
+  for (const host of ['a.localhost', 'b.localhost']) {
+    const url = site.url('/sent', host);
+    const told: unknown[] = [];
+    const arrived = new Promise<WebContents>((resolve) => {
+      answer(({ webContents }) => {
+        const page = webContents!;
+        page.on('did-start-navigation', (_event, to) => told.push(to, page.isLoading()));
+        page.on('did-navigate', (_event, at) => told.push(at));
+        page.on('did-stop-loading', () => {
+          told.push(page.isLoading());
+          if (page.getURL() === url) resolve(page);
+        });
+        return page;
+      });
+    });
+    await opener.executeJavaScript(`open('about:blank').location = '${url}'; 1`);
+    (await arrived).close();
+    const blank = 'about:blank';
+    assert.deepEqual(told, [blank, true, blank, false, url, true, url, false]);
+  }
+});
+
 test('a click that asks for a tab of its own gives the address alone, and later windows theirs', async () => {
   const { asked, popups } = answer(() => null);
   opener.debugger.attach('1.3');
