@@ -5,7 +5,7 @@ const PATIENCE = 500;
 /** So soon, in milliseconds, a page begins the same again that goes on hanging. */
 const RELAPSE = 100;
 /** In milliseconds. Even on a busy machine a page that runs no script answers earlier. */
-const LAST_PATIENCE = 2000;
+const LAST_PATIENCE = 5000;
 
 /** Ends a script that keeps a page from answering; false when the page does not answer even so. */
 export async function endHungScript(session: ProtocolSession): Promise<boolean> {

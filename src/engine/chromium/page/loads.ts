@@ -68,9 +68,10 @@ export class Loads {
    */
   leave(): void {
     const { navigation, dialog } = this.#page;
-    const isThere = navigation.url !== '' && !this.#page.isCrashed();
+    // An error page runs nothing that could hang, and shares its process with others.
+    const canHang = navigation.url !== '' && !navigation.hasFailed && !this.#page.isCrashed();
     dialog.answer();
-    if (!isThere || navigation.isLeaving) {
+    if (!canHang || navigation.isLeaving) {
       this.#page.revive();
       return;
     }

@@ -274,6 +274,16 @@ export class Navigation {
     return new Promise((resolve) => this.#startWaiters.add(resolve));
   }
 
+  /** An error page is in place. */
+  get hasFailed(): boolean {
+    return this.#failed;
+  }
+
+  /** Until the next document is there, the page answers nobody. */
+  get isUnderWay(): boolean {
+    return this.#isUnderWay;
+  }
+
   /** The page is about to go to another document, or has been told to. */
   get isLeaving(): boolean {
     return this.#expected || this.#isUnderWay;

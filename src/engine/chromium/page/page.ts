@@ -72,8 +72,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly dialog: PageDialog;
   readonly painting: Painting;
   readonly loads: Loads;
-  /** Pages that opened each other share a process. */
-  readonly family: Set<Page>;
   openHandler: WindowOpenHandler | null = null;
   /** Its own script wants to close it. */
   onClose: () => void = () => this.destroy();
@@ -98,7 +96,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     popup?: { opener: Page; number: number; targetId: string; url: string },
   ) {
     super();
-    this.family = (popup?.opener.family ?? new Set<Page>()).add(this);
     this.#browser = browser;
     this.partition =
       (preferences.session as Partition | undefined) ?? browser.options.partition(preferences.partition ?? '');
@@ -158,9 +155,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       filter: (method, params) => translateMessage(this, browser, method, params),
     });
     this.debugger.on('detach', () => this.dialog.answer());
-    // Chromium keeps the zoom for a host, not for a view.
     this.on('did-navigate', () => {
-      if (this.#zoom !== 1) this.setZoomFactor(this.#zoom);
+      // By itself Chromium keeps one zoom for all views of a host, and has them follow that of the whole window.
+      browser.host.order({ order: 'call', view: this.id, method: 'setZoomMode', args: ['per-view'] });
+      this.setZoomFactor(this.#zoom);
     });
     browser.permissions.watch(this);
     this.input = new PageInput(this, browser);
@@ -245,6 +243,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.navigation.listen(session, this.targetId);
     session.on('Inspector.targetReloadedAfterCrash', () => {
       this.#crashed = false;
+      this.#showAgain().catch(() => {
+        // The window has gone.
+      });
     });
     session.on('Page.windowOpen', (event) => this.#browser.popups.opened(this, event));
     this.dialog.listen(session);
@@ -298,12 +299,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.debugger.revive();
   }
 
-  /** A page of the family may have gone that held their common process. */
-  free(): void {
-    if ([...this.family].some(({ dialog }) => dialog.isOpen)) return;
-    this.run((session) => void endHungScript(session));
-  }
-
   /** Ends the page's process, which holds it in its document, and takes commands for a new one. */
   async restart(session: ProtocolSession): Promise<void> {
     const gone = new Promise<void>((resolve) => {
@@ -328,17 +323,33 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   destroy(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
-    this.#browser.host.removeView(this.id);
     this.#browser.pages.delete(this.targetId);
     this.#browser.requests.removePage(this);
     this.#link.end();
+    void this.#removeView();
     this.debugger.lose('target closed');
     this.navigation.destroyed(new Error('The page is destroyed'));
     this.#browser.spare.pageClosed(this.partition);
     this.#browser.keyboard.left(this);
     this.emit('destroyed', createEvent());
-    this.family.delete(this);
-    for (const relative of this.family) relative.free();
+  }
+
+  /** Chromium doesn't tell a page's new process that the page can be seen, unless that changes. */
+  async #showAgain(): Promise<void> {
+    const { host } = this.#browser;
+    host.order({ order: 'style', view: this.id, style: { display: 'none' } });
+    await host.ask('drawn');
+    this.restyle();
+  }
+
+  /** Frames of other pages can live in its process, where a script that went on would hold them up for ever. */
+  async #removeView(): Promise<void> {
+    const { host } = this.#browser;
+    if (this.#session && !this.#crashed && !this.dialog.isOpen && !this.navigation.isUnderWay) {
+      host.order({ order: 'style', view: this.id, style: { display: 'none' } });
+      await endHungScript(this.#session);
+    }
+    host.removeView(this.id);
   }
 
   close(): void {

@@ -20,6 +20,7 @@ const GONE = [
   'Target crashed',
   'Inspected target navigated or closed',
   'Session with given id not found',
+  'No session with given id',
   'No target with given id',
   'Not attached to an active page',
   'Execution context was destroyed',

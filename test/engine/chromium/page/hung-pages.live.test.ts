@@ -11,7 +11,9 @@ let window: BrowserWindow;
 let site: Site;
 
 before(async () => {
-  site = await startSite({ '/never': () => {} });
+  const pages: Parameters<typeof startSite>[0] = { '/never': () => {} };
+  site = await startSite(pages);
+  pages['/outer'] = `<iframe src="${site.url('/inner')}"></iframe>`;
   engine = await startEngine();
   window = new engine.BrowserWindow({ show: false, width: 800, height: 600 });
 });
@@ -81,4 +83,12 @@ test('closing a hung popup frees the page that opened it', async () => {
   const answer = opener.executeJavaScript('1');
   popup.close();
   assert.equal(await answer, 1);
+});
+
+test('closing a hung page frees the frames of other pages that live in its process', async () => {
+  const hung = await open();
+  await run(hung, HANG);
+  hung.close();
+  const { page } = addView(engine, window, [0, 0, 400, 300]);
+  await load(page, site.url('/outer', 'b.localhost'));
 });

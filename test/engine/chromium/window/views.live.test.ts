@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
-import { addView, colorsAt, load, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { addView, colorsAt, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
+import { until } from '../../../harness/until.js';
 
 const plain = (color: string) => `<body style="margin:0;background:${color}"><script>
   clicks = [];
@@ -114,5 +115,28 @@ test('a page is slowed down while it is hidden, unless that is switched off', as
   assert.equal(await state('hidden'), true);
   view.setVisible(true);
   assert.equal(await state('visible'), true);
+
+  // One that is shown again while it has no process is told by the next.
+  view.setVisible(false);
+  assert.equal(await state('hidden'), true);
+  const gone = next(page, 'render-process-gone');
+  page.debugger.attach('1.3');
+  page.debugger.sendCommand('Page.crash').catch(() => {});
+  await gone;
+  view.setVisible(true);
+  await load(page, site.url('/red'));
+  assert.equal(await state('visible'), true);
   page.close();
+});
+
+test('each view has a zoom of its own, also beside another page of the same site', async () => {
+  const pages = [0, 400].map((x) => addView(engine, window, [x, 0, 400, 300]).page);
+  for (const page of pages) await load(page, site.url('/red'));
+  const widths = () => Promise.all(pages.map((page) => page.executeJavaScript('innerWidth')));
+  pages[0]!.setZoomFactor(0.5);
+  await until('the page is zoomed', async () => (await widths())[0] === 800);
+  await load(pages[0]!, site.url('/clear'));
+  await until('the next one too', async () => (await widths())[0] === 800);
+  assert.deepEqual(await widths(), [800, 400]);
+  for (const page of pages) page.close();
 });
