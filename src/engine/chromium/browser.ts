@@ -83,6 +83,9 @@ export class Browser {
       paintUnseen(this.host.session, isMinimized);
       for (const page of this.pages.values()) page.run((session) => paintUnseen(session, isMinimized));
     };
+    this.window.onZoomed = () => {
+      for (const page of this.pages.values()) page.setZoomFactor(page.getZoomFactor());
+    };
     root.on('Target.targetCreated', ({ targetInfo }) => {
       this.#seen(targetInfo);
       this.popups.targetCreated(targetInfo);

@@ -46,10 +46,11 @@ export function glasses(tell: (report: GlassReport) => void) {
       const { left, top } = pane.getBoundingClientRect();
       const { altKey, ctrlKey, metaKey, shiftKey, buttons, detail } = event;
       const { deltaX, deltaY } = event as WheelEvent;
+      const zoom = Number(document.documentElement.style.getPropertyValue('--zoom')) || 1;
       const place = {
         type: types[event.type as keyof typeof types],
-        x: event.clientX - left,
-        y: event.clientY - top,
+        x: (event.clientX - left) * zoom,
+        y: (event.clientY - top) * zoom,
         modifiers: Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey),
       };
       const button = (['left', 'middle', 'right'] as const)[event.button] ?? 'left';

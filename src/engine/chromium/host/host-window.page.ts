@@ -1,8 +1,14 @@
 /** Runs in the host page of a real window and tells whenever the window has changed. */
 export function watchWindow(binding: string, interval: number): void {
   const tell = (globalThis as unknown as Record<string, (size: string) => void>)[binding]!;
-  const report = () =>
-    tell(JSON.stringify({ width: innerWidth, height: innerHeight, isHidden: document.visibilityState === 'hidden' }));
+  let ratio = devicePixelRatio;
+  const report = () => {
+    const zoom = Number(document.documentElement.style.getPropertyValue('--zoom')) || 1;
+    const size = { width: Math.round(innerWidth * zoom), height: Math.round(innerHeight * zoom) };
+    const isZoomed = devicePixelRatio !== ratio;
+    ratio = devicePixelRatio;
+    tell(JSON.stringify({ ...size, isZoomed, isHidden: document.visibilityState === 'hidden' }));
+  };
   addEventListener('resize', report);
   document.addEventListener('visibilitychange', report);
   // A move raises no event.

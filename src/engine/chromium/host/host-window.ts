@@ -5,6 +5,8 @@ import { callText } from '../protocol/page-script.js';
 import type { Host } from './host.js';
 import { watchWindow } from './host-window.page.js';
 
+type Screen = Protocol.Emulation.ScreenInfo;
+
 export const OFF_SCREEN = -4000;
 /** A move or a resize has ended when nothing has changed for this long, in milliseconds. */
 const QUIET = 250;
@@ -13,6 +15,8 @@ const PATIENCE = 4;
 /** How often the page looks where its window stands, in milliseconds. */
 const LOOK_EVERY = 300;
 const BINDING = 'quorWindowReport';
+/** A page that is zoomed knows its size only so well, in pixels. */
+const ROUGH = 2;
 /** No window of Chromium's gets narrower, whatever is asked. What was to be narrower lies in the middle of it. */
 const LEAST_WIDTH = 500;
 
@@ -44,6 +48,8 @@ export class HostWindow {
   onResize: (size: WindowSize) => void = () => {};
   onSettled: (facts: WindowFacts) => void = () => {};
   onMinimized: (isMinimized: boolean) => void = () => {};
+  /** The wheel or Chromium's menu has zoomed the page that holds all views, and the views with it. */
+  onZoomed: () => void = () => {};
   /** Whether it really is an icon, and not off the screen. */
   isMinimized = false;
   /** The user wants to close the window, which stays until the shell has agreed. */
@@ -116,8 +122,9 @@ export class HostWindow {
     const { session } = this.#parts.host;
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
-      const { isHidden, ...size } = JSON.parse(payload) as WindowSize & { isHidden: boolean };
+      const { isHidden, isZoomed, ...size } = JSON.parse(payload) as WindowSize & Record<string, boolean>;
       if (isHidden) this.#minimized(true);
+      else if (isZoomed) this.#zoomed();
       else if (this.#byUser && this.#wanted?.visible) this.onResize(size);
       this.#changed();
     });
@@ -130,6 +137,14 @@ export class HostWindow {
     session.post('Runtime.evaluate', {
       expression: callText(watchWindow, BINDING, LOOK_EVERY),
       userGesture: true,
+    });
+  }
+
+  #zoomed(): void {
+    this.onZoomed();
+    // Whoever asks for the size tells the page its scale.
+    read(this.#parts).catch(() => {
+      // The window has gone, which its pages tell.
     });
   }
 
@@ -187,7 +202,7 @@ export class HostWindow {
     return this.#parts.isHeadless ? 0 : Math.max(0, Math.ceil((LEAST_WIDTH - width) / 2));
   }
 
-  #setDisplays(screens: Protocol.Emulation.ScreenInfo[]): void {
+  #setDisplays(screens: Screen[]): void {
     if (!screens.length) return;
     this.#parts.setDisplays(screens.toSorted(primaryFirst).map((screen) => displayOf(screen, this.#frame)));
   }
@@ -198,10 +213,16 @@ export class HostWindow {
 
   async #settle(): Promise<void> {
     const change = this.#changes;
-    const { bounds, size, screens } = await read(this.#parts);
+    const { bounds, size: rough, screens } = await read(this.#parts);
     this.#setDisplays(screens);
     if (change !== this.#changes) return;
     const mode = bounds.windowState ?? 'normal';
+    const exact = (whole = 0, frame: number, about: number) =>
+      Math.abs(whole - frame - about) <= ROUGH ? whole - frame : about;
+    const size = {
+      width: exact(bounds.width, this.#frame.width, rough.width),
+      height: exact(bounds.height, this.#frame.height, rough.height),
+    };
     const wanted = this.#wanted;
     if (!this.#byUser && this.#hasManager && this.#mode !== 'normal' && mode === 'normal') {
       this.#refusals += 1;
@@ -239,20 +260,29 @@ export interface WindowSize {
 }
 
 async function read({ root, host, isHeadless }: HostWindowParts) {
-  const [window, size, screens] = await Promise.all([
+  const [window, found] = await Promise.all([
     root.send('Browser.getWindowForTarget', { targetId: host.targetId }),
-    host.ask('size') as Promise<WindowSize>,
     isHeadless ? null : host.session.send('Emulation.getScreenInfos'),
   ]);
-  return { ...window, size, screens: screens?.screenInfos ?? [] };
+  const screens = found?.screenInfos ?? [];
+  const size = (await host.ask('size', screenOf(window.bounds, screens)?.devicePixelRatio)) as WindowSize;
+  return { ...window, size, screens };
 }
 
-function primaryFirst(a: Protocol.Emulation.ScreenInfo, b: Protocol.Emulation.ScreenInfo): number {
+/** Where the middle of a window is; those off every screen go by the first one. */
+function screenOf({ left = 0, top = 0, width = 0, height = 0 }: Protocol.Browser.Bounds, screens: Screen[]) {
+  const [x, y] = [left + width / 2, top + height / 2];
+  const isOn = (screen: Screen) =>
+    x >= screen.left && x < screen.left + screen.width && y >= screen.top && y < screen.top + screen.height;
+  return screens.find(isOn) ?? screens.toSorted(primaryFirst)[0];
+}
+
+function primaryFirst(a: Screen, b: Screen): number {
   return Number(b.isPrimary) - Number(a.isPrimary);
 }
 
 /** Bounds are those of a window's content, so the work area has room for its frame. */
-function displayOf(screen: Protocol.Emulation.ScreenInfo, frame: WindowSize): Display {
+function displayOf(screen: Screen, frame: WindowSize): Display {
   return {
     id: Number(screen.id),
     bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },

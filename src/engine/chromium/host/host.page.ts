@@ -13,7 +13,7 @@ export type HostOrder =
   /** What is seen until the window's own page has painted. */
   | { order: 'background'; color: string };
 
-export type ViewMethod = 'reload' | 'stop' | 'setZoom' | 'setAudioMuted' | 'setUserAgentOverride';
+export type ViewMethod = 'reload' | 'stop' | 'setZoom' | 'setZoomMode' | 'setAudioMuted' | 'setUserAgentOverride';
 export type ViewStyle = Partial<
   Record<'left' | 'top' | 'width' | 'height' | 'zIndex' | 'display' | 'clipPath' | 'opacity' | 'pointerEvents', string>
 >;
@@ -183,6 +183,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
 
   const drawn = () =>
     new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done, 20))));
+  let zoom = 1;
   const seenThrough = document.createElement('style');
   const members = {
     carryOut: (orders: HostOrder[]) => {
@@ -201,7 +202,15 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       onRemoved = removed;
       for (const frame of frames.values()) made(frame);
     },
-    size: () => ({ width: innerWidth, height: innerHeight }),
+    /**
+     * Whatever the wheel or Chromium's menu has done to this page's zoom. That is known once `scale` tells how large the
+     * screen shows a pixel by itself.
+     */
+    size: (scale?: number) => {
+      if (scale) zoom = devicePixelRatio / scale;
+      document.documentElement.style.setProperty('--zoom', String(zoom));
+      return { width: Math.round(innerWidth * zoom), height: Math.round(innerHeight * zoom) };
+    },
     drawn,
     seeThrough: (on: boolean) => {
       seenThrough.textContent = on

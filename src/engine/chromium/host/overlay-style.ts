@@ -3,6 +3,7 @@ export const OVERLAY_STYLE = `
 .quor { color-scheme: light dark; color: light-dark(#1d1d20, #ececef); font: 13px/1.45 system-ui, sans-serif;
   --paper: light-dark(#fff, #2a2a2d); --line: light-dark(#0000001f, #ffffff24); --soft: light-dark(#0000000f, #ffffff17);
   --quiet: light-dark(#6a6a70, #a2a2a8); --accent: light-dark(#2563c9, #4c8df5); user-select: none; cursor: default }
+.quor-cover, dialog.quor { zoom: calc(1 / var(--zoom, 1)) }
 .quor-cover { position: fixed; inset: 0; z-index: 2147483647 }
 .quor-menu { position: absolute; box-sizing: border-box; min-width: 180px; max-width: 360px; max-height: calc(100vh - 8px);
   overflow: auto; padding: 4px; background: var(--paper); border: 1px solid var(--line); border-radius: 8px;

@@ -11,6 +11,9 @@ export const UNSEEN_VIEW: ViewStyle = {
   display: 'block',
 };
 
+/** The window's own zoom must not move or resize the views in it. */
+const inWindow = (pixels: number) => `calc(${pixels}px / var(--zoom, 1))`;
+
 /**
  * Where and whether a page is seen in its window. A page that is hidden but must go on at full rate lies under the
  * window's own page, since Chromium slows down what is not displayed at all.
@@ -43,7 +46,7 @@ export class Surface {
     const place =
       this.fills || this.isEmpty
         ? { left: '0', top: '0', width: '100%', height: '100%' }
-        : { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` };
+        : { left: inWindow(x), top: inWindow(y), width: inWindow(width), height: inWindow(height) };
     return {
       ...place,
       zIndex: this.shown ? String(this.level) : '-1',

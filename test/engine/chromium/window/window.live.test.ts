@@ -89,6 +89,22 @@ for (const windowManager of [false, true]) {
       assert.deepEqual(window.getBounds(), { x: 200, y: 150, width: 700, height: 500 });
     });
 
+    test('Ctrl and the wheel zoom neither the window nor what is in it', async () => {
+      const { page } = addView(engine, window, [0, 0, 300, 200]);
+      await load(page, PAGE);
+      const ui = window.webContents;
+      const facts = async () => [
+        ...window.getContentSize(),
+        await ui.executeJavaScript('innerWidth'),
+        await page.executeJavaScript('innerWidth'),
+      ];
+      await ui.executeJavaScript('changes = 0; onresize = () => { changes += 1 }; 1');
+      tool('mousemove', '600', '500', 'keydown', 'ctrl', 'click', '4', 'sleep', '0.1', 'click', '4', 'keyup', 'ctrl');
+      await settled('zoomed', () => ui.executeJavaScript('changes > 0'));
+      await until('all is as it was', async () => String(await facts()) === '700,500,700,300', facts);
+      page.close();
+    });
+
     test('what the user does to it', { skip: !windowManager && 'nobody can' }, async () => {
       const seen: string[] = [];
       const names = ['resized', 'moved', 'maximize', 'unmaximize', 'minimize', 'restore', 'close', 'closed'] as const;
