@@ -176,7 +176,8 @@ export class Navigation {
     });
     if (next < 0) return;
     for (const { name, event, run } of kept.slice(next)) {
-      const isTold = name === 'Page.frameStartedNavigating' && (event as { frameId: string }).frameId !== this.#mainFrame;
+      const isTold =
+        name === 'Page.frameStartedNavigating' && (event as { frameId: string }).frameId !== this.#mainFrame;
       if (!isTold) run();
     }
   }
