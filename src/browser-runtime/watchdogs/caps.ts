@@ -12,3 +12,13 @@ export function setBoundedMap<Key, Value>(map: Map<Key, Value>, key: Key, value:
     map.delete(oldest);
   }
 }
+
+/** In characters; longer than any address that leads somewhere. */
+const LONGEST_TEXT = 65_536;
+
+/** The beginning of what a page can make as long as it likes: an address may hold a whole file. */
+export function boundedText(text: string | undefined): string {
+  if (!text || text.length <= LONGEST_TEXT) return text ?? '';
+  // A mere slice would keep the whole text in memory.
+  return Buffer.from(text.slice(0, LONGEST_TEXT)).toString();
+}

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { EVENT_TYPES } from '../events/event-types.js';
-import { setBoundedMap } from './caps.js';
+import { boundedText, setBoundedMap } from './caps.js';
 import type { ElectronWatchdog } from './electron-watchdog.js';
 import type { HarEntryRecord, HarResponseInfo, RequestInfo } from './watchdog-types.js';
 
@@ -69,7 +69,7 @@ export const harRecorderOperations = {
     request: RequestInfo,
   ): HarResponseInfo {
     return {
-      url: response.url || request.url,
+      url: boundedText(response.url) || request.url,
       status: response.status || 0,
       statusText: response.statusText || '',
       headers: response.headers ?? {},

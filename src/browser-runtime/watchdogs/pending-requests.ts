@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { EVENT_TYPES } from '../events/event-types.js';
+import { boundedText } from './caps.js';
 import type { ElectronWatchdog } from './electron-watchdog.js';
 import { NOISY_ADDRESS_PARTS } from './noisy-addresses.js';
 import type { RequestInfo, RequestMarks } from './watchdog-types.js';
@@ -179,13 +180,13 @@ function describe(params: Protocol.Network.RequestWillBeSentEvent): RequestInfo 
   const { request } = params;
   return {
     requestId: params.requestId,
-    url: request.url ?? '',
+    url: boundedText(request.url),
     method: request.method ?? '',
     headers: request.headers ?? {},
     postData: request.postData ?? '',
     frameId: params.frameId ?? '',
     loaderId: params.loaderId ?? '',
-    documentURL: params.documentURL ?? '',
+    documentURL: boundedText(params.documentURL),
     resourceType: params.type ?? '',
     timestamp: params.timestamp || null,
     wallTime: params.wallTime || null,

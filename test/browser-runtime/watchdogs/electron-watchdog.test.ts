@@ -90,6 +90,9 @@ test('what can no longer change the page does not keep it from being settled', (
   say('Network.responseReceived', { requestId: 'popup', response: { url: 'http://x/' } });
   raise('did-stop-loading');
   assert.deepEqual([...entry.watchdog.pendingRequests.keys()], ['left over', 'socket', 'beacon']);
+  // A page can put a whole file into an address; thousands of them must not fill the memory.
+  request('file', 'Image', 'main', 'new', `data:,${'x'.repeat(1e6)}`);
+  assert.ok(entry.watchdog.pendingRequests.get('file')!.url.length < 1e5);
 
   tabs.events.length = 0;
   for (let at = 0; at < 2000; at += 1) request(String(at), 'Fetch', 'main', 'new');

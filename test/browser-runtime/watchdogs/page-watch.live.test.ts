@@ -172,6 +172,9 @@ test('a dialog holds up neither its page nor another one', async () => {
   await agent.run('dialog', 'dialogs', { accept: false });
   assert.equal((await asked).result.value, false);
   assert.equal(entryOf('dialogs').pendingDialog, null);
+  // Left open: the end of the browser must not wait for it either.
+  client.send('Runtime.evaluate', { expression: `alert('bye')` }).catch(() => {});
+  await until('it is open', () => entryOf('dialogs').pendingDialog);
 });
 
 test('a tab has the permissions that it was granted, and no other has them', async () => {
