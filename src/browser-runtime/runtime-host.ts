@@ -4,6 +4,7 @@ import { type ActionActivityOperations, actionActivityOperations } from './actio
 import { type DispatchOperations, dispatchOperations } from './actions/dispatch.js';
 import { type HostActionOperations, hostActionOperations } from './actions/host-actions.js';
 import { type TargetActionOperations, targetActionOperations } from './actions/target-actions.js';
+import { type BrowserIoOperations, installBrowserIoOperations } from './browser-io/browser-io-operations.js';
 import { BrowserRuntimeEventBus } from './events/event-bus.js';
 import { EVENT_TYPES } from './events/event-types.js';
 import { installOperations } from './install-operations.js';
@@ -129,6 +130,7 @@ export interface ElectronBrowserRuntime
     HostActionOperations,
     TargetActionOperations,
     NavigationOperations,
+    BrowserIoOperations,
     OperationsToCome,
     UrlPolicyOperations,
     SessionOperations,
@@ -141,5 +143,6 @@ installOperations(ElectronBrowserRuntime, hostActionOperations);
 installOperations(ElectronBrowserRuntime, targetActionOperations);
 installOperations(ElectronBrowserRuntime, urlPolicyOperations);
 installNavigationOperations(ElectronBrowserRuntime);
+installBrowserIoOperations(ElectronBrowserRuntime);
 installSessionOperations(ElectronBrowserRuntime);
 installVisualOperations(ElectronBrowserRuntime);

@@ -1,4 +1,5 @@
 import type { WebContents } from '../engine/contract.js';
+import type { NetworkConfig } from './browser-io/network-config.js';
 import type { DebuggerClient } from './cdp/debugger-client.js';
 import type { TargetManager } from './cdp/target-manager.js';
 import type { SelectorMap } from './dom/index.js';
@@ -24,6 +25,10 @@ export interface WorkbenchEntry {
   mainFrameNavigationFailure: NavigationFailure | null;
   urlPolicy: UrlPolicy;
   permissionPolicy: { granted: Set<string> };
+  /** Absent until the agent sets something. */
+  networkConfig?: NetworkConfig;
+  /** The page is told another ratio of pixels than the real one. */
+  isScaleEmulated?: boolean;
   /** "manual" leaves dialogs to the agent; anything else answers them at once. */
   dialogPolicy?: string;
   /** What becomes of a window that the page asks for. */

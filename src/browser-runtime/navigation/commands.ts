@@ -1,4 +1,5 @@
 import { errorText, textOf } from '../../base/text.js';
+import { isRecord } from '../rpc-request.js';
 import { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { NavigationCommand, NavigationTransaction } from '../runtime-options.js';
@@ -92,10 +93,6 @@ export type NavigationCommandOperations = typeof navigationCommandOperations;
 function unmanaged(method: string): BrowserRuntimeError {
   const message = `Top-level raw CDP ${method} requires the managed navigation command`;
   return new BrowserRuntimeError('NAVIGATION_COORDINATOR_UNAVAILABLE', message);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function unpackNavigationCommandResult(value: unknown): CommandAnswer {

@@ -59,6 +59,7 @@ export function translateCommand(
   if (method.startsWith('Input.')) return page.input.send(method, params, session, isRoot);
   // Both are refused for a frame.
   if (method === 'Page.captureScreenshot') return page.painting.during(() => session.sendAny(method, params));
+  if (/^Page\.(start|stop)Screencast$/.test(method)) page.painting.film(method === 'Page.startScreencast');
   if (method === 'Page.printToPDF' && isRoot) {
     return printToPdf(browser, { session, targetId: page.targetId }, params);
   }

@@ -154,7 +154,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       translate: (method, params, session, isRoot) => translateCommand(this, browser, method, params, session, isRoot),
       filter: (method, params) => translateMessage(this, browser, method, params),
     });
-    this.debugger.on('detach', () => this.dialog.answer());
+    this.debugger.on('detach', () => {
+      this.dialog.answer();
+      this.painting.film(false);
+    });
     this.on('did-navigate', () => {
       // By itself Chromium keeps one zoom for all views of a host, and has them follow that of the whole window.
       browser.host.order({ order: 'call', view: this.id, method: 'setZoomMode', args: ['per-view'] });

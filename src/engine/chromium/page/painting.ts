@@ -12,6 +12,7 @@ const NEXT_PICTURE = 60;
 export class Painting {
   readonly #page: Page;
   readonly #browser: Browser;
+  #isFilmed = false;
   #forPointer: { timer: NodeJS.Timeout; drawn: Promise<unknown> } | undefined;
 
   constructor(page: Page, browser: Browser) {
@@ -57,6 +58,14 @@ export class Painting {
     this.#forPointer = { timer, drawn };
     // A window that does not paint is not waited for.
     await Promise.race([drawn, new Promise((resolve) => setTimeout(resolve, DRAWN_LIMIT_MS))]);
+  }
+
+  /** A hidden page paints for as long as its client films it. */
+  film(on: boolean): void {
+    if (on === this.#isFilmed) return;
+    this.#isFilmed = on;
+    if (on) this.#begin();
+    else this.#end();
   }
 
   #begin(): void {
