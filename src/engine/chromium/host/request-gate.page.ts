@@ -29,10 +29,17 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     ...['ping', 'csp-report', 'media', 'websocket', 'other'],
   ];
   const global = globalThis as unknown as Record<string, unknown>;
-  const send = global[binding] as (request: string) => void;
+  const send = global[binding] as (requests: string) => void;
   const held = new Map<number, { frame: ControlledFrame; answer: Answer }>();
   const known = new Set<string>();
   let lastId = 0;
+  let untold: HeldRequest[] = [];
+  // Unlike a timer's, its turn comes at once in a hidden window too, and after the requests that have come by now.
+  const { port1: turn, port2: nextTurn } = new MessageChannel();
+  turn.onmessage = () => {
+    send(JSON.stringify(untold));
+    untold = [];
+  };
 
   const hold = (frame: ControlledFrame, request: { requestId: string; url: string; type: string }, answer: Answer) => {
     const { requestId, url, type } = request;
@@ -41,7 +48,8 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     if (known.size > MOST_KNOWN) known.delete(known.values().next().value!);
     lastId += 1;
     held.set(lastId, { frame, answer });
-    send(JSON.stringify({ id: lastId, partition: frame.partition, url, type, isRedirected } satisfies HeldRequest));
+    untold.push({ id: lastId, partition: frame.partition, url, type, isRedirected });
+    if (untold.length === 1) nextTurn.postMessage(null);
   };
   const release = (id: number, cancel: boolean) => {
     held.get(id)?.answer({ cancel });

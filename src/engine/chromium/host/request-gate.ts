@@ -27,8 +27,9 @@ export class RequestGate {
   async open(): Promise<void> {
     this.#session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
-      const request = JSON.parse(payload) as HeldRequest;
-      this.#decide(request, (isCancelled) => this.#answer(request.id, isCancelled));
+      for (const request of JSON.parse(payload) as HeldRequest[]) {
+        this.#decide(request, (isCancelled) => this.#answer(request.id, isCancelled));
+      }
     });
     await this.#session.send('Runtime.addBinding', { name: BINDING });
     const { exceptionDetails } = await this.#session.send('Runtime.callFunctionOn', {

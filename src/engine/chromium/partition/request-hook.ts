@@ -2,7 +2,7 @@ import type { ResourceType } from '../../contract.js';
 import type { Host } from '../host/host.js';
 import { RequestGate } from '../host/request-gate.js';
 import type { HeldRequest } from '../host/request-gate.page.js';
-import { isInnerFile } from '../protocol/addresses.js';
+import { isInnerFile, withoutFragment } from '../protocol/addresses.js';
 import type { Connection } from '../protocol/connection.js';
 import type { Partition } from './partition.js';
 import type { Requests } from './requests.js';
@@ -22,24 +22,48 @@ export interface RequestHookParts {
 
 /** Asks each partition about every request of its views. */
 export function hookRequests({ connection, host, requests, partition }: RequestHookParts): void {
-  const decide = (held: HeldRequest, answer: (isCancelled: boolean) => void) => {
-    const { url, type, isRedirected } = held;
+  let isHolding = false;
+  let tried: Promise<void> | null = null;
+  const paused = new Set<string>();
+
+  // Uploads will be slow, since all goes on being paused over the protocol.
+  const doWithout = (error: Error) => connection.logFailure('holding requests in the host page', error);
+  /** Lets the gate decide alone once it has held a request: another Chromium might tell of them and not wait. */
+  const tryGate = async (url: string) => {
+    // Chromium tells of what it pauses before the host page can tell of the same request. One more answer makes sure.
+    await connection.root.send('Browser.getVersion');
+    requests.onPaused = () => {};
+    if (paused.has(withoutFragment(url))) throw new Error('it did not wait');
+    await requests.leaveToGate();
+    isHolding = true;
+  };
+
+  const decide = (
+    { url, type, isRedirected, partition: name }: HeldRequest,
+    answer: (isCancelled: boolean) => void,
+  ) => {
     // Those for local files are paused later on, and decided there.
-    if (isInnerFile(url)) {
+    if (!isHolding || isInnerFile(url)) {
       answer(false);
       return;
     }
     const resourceType = TYPES[type] ?? (type as ResourceType);
-    partition(held.partition).beforeRequest({ url, resourceType }, (isCancelled) => {
+    partition(name).beforeRequest({ url, resourceType }, (isCancelled) => {
       if (isRedirected && !isCancelled) requests.redirected(url);
       answer(isCancelled);
     });
   };
+  const hold = (request: HeldRequest, answer: (isCancelled: boolean) => void) => {
+    tried ??= tryGate(request.url).catch(doWithout);
+    tried.then(() => decide(request, answer));
+  };
   const open = async () => {
     await requests.pauseAll();
-    await new RequestGate(host.session, decide).open();
-    await requests.leaveToGate();
+    requests.onPaused = (url) => paused.add(withoutFragment(url));
+    await new RequestGate(host.session, hold).open();
   };
-  // Without the gate all goes on being paused over the protocol.
-  open().catch((error: Error) => connection.logFailure('holding requests, so that uploads will be slow', error));
+  open().catch((error: Error) => {
+    requests.onPaused = () => {};
+    doWithout(error);
+  });
 }

@@ -33,6 +33,12 @@ const NEEDED: Protocol.Fetch.RequestPattern[] = [
 const BESIDE_GATE: Protocol.Fetch.RequestPattern[] = [...NEEDED, { resourceType: 'Other' }];
 const ALL: Protocol.Fetch.RequestPattern[] = [{ urlPattern: '*' }];
 
+/** What a page has sent can outlive it. */
+const OUTLIVING: Protocol.Fetch.RequestPattern[] = [
+  ...BESIDE_GATE,
+  // The first stands for each fetch() too.
+  ...(['XHR', 'Ping', 'CSPViolationReport', 'Image'] as const).map((resourceType) => ({ resourceType })),
+];
 /** Chromium ends what is left of a page's requests by then. */
 const AFTERLIFE_MS = 30_000;
 
@@ -57,6 +63,8 @@ const FIRST_DOCUMENT = {
 export class Requests {
   readonly frames = new KnownFrames();
   readonly workers: Workers;
+  /** Hears of each paused request before anything is decided. */
+  onPaused = (_url: string) => {};
   readonly #connection: Connection;
   readonly #files = new FileRequests(this.frames);
   /** First requests of popups that nobody has adopted yet, by the popup's target. */
@@ -72,7 +80,7 @@ export class Requests {
   constructor(connection: Connection) {
     const { root } = connection;
     this.#connection = connection;
-    this.workers = new Workers(connection, this.frames, (request) => this.#decide(request));
+    this.workers = new Workers(connection, this.frames, (request) => this.#decide(request, true));
     root.on('Fetch.requestPaused', (event) => this.#paused(new PausedRequest(event, root)));
     // Nobody can be asked for a password; without an answer Chromium shows an error in place of the site's own page.
     root.on('Fetch.authRequired', ({ requestId }) => {
@@ -99,11 +107,11 @@ export class Requests {
     await this.start();
   }
 
-  /** What a page has sent can outlive it, and be redirected past the gate: for so long everything is paused here. */
+  /** What outlives a page would be redirected past the gate: for so long such requests are paused here. */
   removePage(page: RequestingPage): void {
     this.frames.removePage(page);
-    if (this.#patterns === NEEDED || !this.#hasGate) return;
-    this.#patterns = ALL;
+    if (!this.#hasGate) return;
+    this.#patterns = OUTLIVING;
     this.#restart();
     clearTimeout(this.#afterlife);
     this.#afterlife = setTimeout(() => {
@@ -151,6 +159,7 @@ export class Requests {
 
   #paused(paused: PausedRequest): void {
     const { frameId, request } = paused;
+    this.onPaused(request.url);
     if (isStart(request.url)) {
       // Chromium itself crashes when such a view is given its first document.
       if (this.#stillborn.has(frameId)) paused.fail('Aborted');
@@ -159,9 +168,11 @@ export class Requests {
     else if (this.frames.isOwn(frameId)) paused.go();
     else {
       const held = this.#held.get(frameId);
-      if (held) held.push(() => this.#decide(paused));
-      else if (this.#isKnown(frameId)) this.#decide(paused);
-      else this.frames.whenTold(frameId, () => this.#decide(paused));
+      const hasGate = this.#hasGate;
+      const decide = () => this.#decide(paused, hasGate);
+      if (held) held.push(decide);
+      else if (this.#isKnown(frameId)) decide();
+      else this.frames.whenTold(frameId, decide);
     }
   }
 
@@ -173,7 +184,8 @@ export class Requests {
     );
   }
 
-  #decide(paused: PausedRequest): void {
+  /** `hasGate` tells whether a view's own requests have been decided about before. */
+  #decide(paused: PausedRequest, hasGate: boolean): void {
     const { request, frameId, type } = paused;
     const url = request.url + (request.urlFragment ?? '');
     const frame = this.frames.get(frameId);
@@ -190,8 +202,7 @@ export class Requests {
     const resourceType = type === 'Document' ? (isMainFrame ? 'mainFrame' : 'subFrame') : (TYPES[type] ?? 'other');
     // Chromium's own parts, such as its PDF viewer, come from itself.
     const isDecided =
-      /^chrome(-extension)?:/.test(url) ||
-      (this.#patterns === BESIDE_GATE && page && type !== 'Document' && !isInnerFile(url));
+      /^chrome(-extension)?:/.test(url) || (hasGate && page && type !== 'Document' && !isInnerFile(url));
     const partitions = isDecided ? [] : page ? [page.partition] : this.#partitionsFor(paused);
     askPartitions(partitions, { url: toOuter(url), resourceType }, (isCancelled) => {
       if (isCancelled && isMainFrame) {
