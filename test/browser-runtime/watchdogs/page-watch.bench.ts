@@ -3,9 +3,11 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { enablePageDomains } from '../../../src/browser-runtime/cdp/domains.js';
+import { BrowserRuntimeEventBus } from '../../../src/browser-runtime/events/event-bus.js';
 import { median } from '../../bench/median.js';
 import { longestStall } from '../../shell/stall.js';
 import { type Agent, startAgent } from '../agent.js';
+import { startTabs } from '../fake-tabs.js';
 
 const ROUNDS = 3;
 const ATTACK_MS = 30_000;
@@ -17,6 +19,7 @@ const send = (count: number) => `(async () => {
 })()`;
 
 export async function run(report: (line: string) => void): Promise<void> {
+  await storm(report);
   // Its processor time must not count as the shell's.
   const site = fork(fileURLToPath(new URL('../../engine/counting-site.js', import.meta.url)));
   const [port] = (await once(site, 'message')) as [number];
@@ -25,6 +28,27 @@ export async function run(report: (line: string) => void): Promise<void> {
   await attack(agent, port, report);
   await agent.stop();
   site.kill();
+}
+
+/** More than a browser can tell in one go, so that its own pace doesn't matter. */
+async function storm(report: (line: string) => void): Promise<void> {
+  const tabs = startTabs();
+  const { client, watchdog } = tabs.open('storm');
+  await client.attach();
+  const channel = tabs.pages.get('storm')!.debugger;
+  tabs.runtime.eventBus.emit = BrowserRuntimeEventBus.prototype.emit;
+  const started = performance.now();
+  for (let at = 0; at < 20_000; at += 1) {
+    const [requestId, url] = [String(at), `https://site/data/${at}`];
+    channel.say('Network.requestWillBeSent', { requestId, type: 'Fetch', request: { url, method: 'GET' } });
+    channel.say('Network.responseReceived', { requestId, type: 'Fetch', response: { url, headers: {} } });
+  }
+  const took = performance.now() - started;
+  const { pendingRequests, harEntries } = watchdog;
+  report(
+    `20,000 requests told in one go: ${took.toFixed(0)} ms, of which ${pendingRequests.size} are kept as pending ` +
+      `and ${harEntries.size} for the log`,
+  );
 }
 
 /** Timers of a hidden page hardly run. */
