@@ -5,6 +5,7 @@ import { type DispatchOperations, dispatchOperations } from './actions/dispatch.
 import { type HostActionOperations, hostActionOperations } from './actions/host-actions.js';
 import { type TargetActionOperations, targetActionOperations } from './actions/target-actions.js';
 import { type BrowserIoOperations, installBrowserIoOperations } from './browser-io/browser-io-operations.js';
+import { type ContentOperations, installContentOperations } from './content/content-operations.js';
 import { BrowserRuntimeEventBus } from './events/event-bus.js';
 import { EVENT_TYPES } from './events/event-types.js';
 import { installOperations } from './install-operations.js';
@@ -131,6 +132,7 @@ export interface ElectronBrowserRuntime
     TargetActionOperations,
     NavigationOperations,
     BrowserIoOperations,
+    ContentOperations,
     OperationsToCome,
     UrlPolicyOperations,
     SessionOperations,
@@ -144,5 +146,6 @@ installOperations(ElectronBrowserRuntime, targetActionOperations);
 installOperations(ElectronBrowserRuntime, urlPolicyOperations);
 installNavigationOperations(ElectronBrowserRuntime);
 installBrowserIoOperations(ElectronBrowserRuntime);
+installContentOperations(ElectronBrowserRuntime);
 installSessionOperations(ElectronBrowserRuntime);
 installVisualOperations(ElectronBrowserRuntime);

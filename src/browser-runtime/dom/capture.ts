@@ -13,6 +13,7 @@ export const OBSERVE_COMPUTED_STYLES = [
   'overflow-y',
   'pointer-events',
   'position',
+  'content-visibility',
 ];
 
 /** Parameters of `DOMSnapshot.captureSnapshot`, the same for every page and frame target. */

@@ -1,0 +1,201 @@
+/** A tree whose content is written down, be it a live page or a capture of one. */
+export interface ContentReader<Node> {
+  /** "other" are comments and the like. */
+  kind(node: Node): 'element' | 'text' | 'document' | 'fragment' | 'other';
+  /** In lower case. */
+  tag(element: Node): string;
+  attributes(element: Node): readonly (readonly [name: string, value: string])[];
+  /** Whether the user doesn't see the element, and so nothing in it. */
+  isHidden(element: Node): boolean;
+  /** What a text node says, its white space folded. */
+  text(node: Node): string;
+  /** The same as it stands. */
+  rawText(node: Node): string;
+  /** What Markdown is made of. */
+  children(node: Node): readonly Node[];
+  /** What HTML is made of, which may reach into frames and shadow trees that Markdown leaves out. */
+  content(node: Node): readonly Node[];
+  /** Of a node that begins a shadow tree. */
+  shadowMode(node: Node): 'open' | 'closed' | null;
+  /** All words in an element. */
+  allText(element: Node): string;
+  /** The same with its lines and blanks. */
+  lines(element: Node): string;
+  /** Of a table's cell, safe between the bars. */
+  cell(element: Node): string;
+  /** Where a link or a picture comes from, in full. */
+  address(element: Node, attribute: 'href' | 'src'): string;
+  /** For a link without any words. */
+  plainAddress(link: Node): string;
+}
+
+/**
+ * Writes what a page says as HTML or as Markdown. It also runs inside pages, so it uses nothing from outside its body.
+ */
+export function contentWriter<Node>(
+  reader: ContentReader<Node>,
+  { extractLinks, extractImages }: { extractLinks: boolean; extractImages: boolean },
+) {
+  const skipped = new Set(['script', 'style', 'head', 'meta', 'link', 'title', 'noscript']);
+  const empty = new Set('area base br col embed hr img input link meta param source track wbr'.split(' '));
+  const blocks = new Set('p div section article main header footer aside nav'.split(' '));
+
+  const fold = (text: string) => text.replace(/\s+/g, ' ').trim();
+  const isElement = (node: Node) => reader.kind(node) === 'element';
+  const isTag = (node: Node, ...tags: string[]) => isElement(node) && tags.includes(reader.tag(node));
+  const attribute = (element: Node, wanted: string) =>
+    reader.attributes(element).find(([name]) => name === wanted)?.[1] ?? '';
+  const isLeftOut = (element: Node) => skipped.has(reader.tag(element)) || reader.isHidden(element);
+  /** Applications keep their state in such elements. */
+  const isNoisyCode = (element: Node) =>
+    reader.tag(element) === 'code' &&
+    (/display:none/i.test(attribute(element, 'style').replace(/\s+/g, '')) ||
+      /bpr-guid|data|state/i.test(attribute(element, 'id')));
+  const isInlinePicture = (address: string) => address.startsWith('data:image/');
+
+  const escapeText = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;');
+  const escapeValue = (text: string) => escapeText(text).replace(/"/g, '&quot;').replace(/'/g, '&#x27;');
+
+  const html = (node: Node, isVerbatim = false): string => {
+    const kind = reader.kind(node);
+    if (kind === 'text') return escapeText(isVerbatim ? reader.rawText(node) : reader.text(node));
+    if (kind === 'other') return '';
+    const mode = reader.shadowMode(node);
+    if (kind === 'fragment' && !mode) return '';
+    const written = kind === 'element' ? elementHtml(node, isVerbatim) : allHtml(reader.content(node), isVerbatim);
+    return mode && (written || kind !== 'element') ? `<template shadowroot="${mode}">${written}</template>` : written;
+  };
+  const allHtml = (nodes: readonly Node[], isVerbatim = false) => nodes.map((node) => html(node, isVerbatim)).join('');
+
+  const elementHtml = (element: Node, isVerbatim: boolean): string => {
+    const tag = reader.tag(element);
+    if (isLeftOut(element) || isNoisyCode(element)) return '';
+    if (tag === 'img' && isInlinePicture(attribute(element, 'src'))) return '';
+    let start = `<${tag}`;
+    for (const [name, value] of reader.attributes(element)) {
+      if (name.startsWith('data-') || (name === 'href' && !extractLinks)) continue;
+      if (name === 'src' && tag === 'img' && !extractImages) continue;
+      start += value === '' ? ` ${name}` : ` ${name}="${escapeValue(value)}"`;
+    }
+    if (empty.has(tag)) return `${start} />`;
+    const nodes = () => allHtml(reader.content(element), isVerbatim || tag === 'pre');
+    const content = tag === 'table' ? tableHtml(element) : nodes();
+    return `${start}>${content}</${tag}>`;
+  };
+
+  /** A table whose first row is a head gets one, also where the page has none. */
+  const tableHtml = (table: Node): string => {
+    const nodes = reader.content(table);
+    const children = nodes.filter(isElement);
+    const isHead = (row: Node | undefined): row is Node =>
+      row !== undefined && reader.content(row).some((cell) => isTag(cell, 'th'));
+    if (!children.length || children.some((child) => isTag(child, 'thead'))) return allHtml(nodes);
+    if (children.length === 1 && isTag(children[0]!, 'tbody')) {
+      const [first, ...rest] = reader.content(children[0]!).filter(isElement);
+      if (isHead(first)) return `<thead>${html(first)}</thead><tbody>${allHtml(rest)}</tbody>`;
+    }
+    const at = children.findIndex((child) => isTag(child, 'tr'));
+    const head = children[at];
+    if (!isHead(head)) return allHtml(nodes);
+    const rest = children.slice(at + 1);
+    const needsBody = rest.length > 0 && !children.some((child) => isTag(child, 'tbody'));
+    const body = needsBody ? `<tbody>${allHtml(rest)}</tbody>` : allHtml(rest);
+    return `${allHtml(children.slice(0, at))}<thead>${html(head)}</thead>${body}`;
+  };
+
+  const normalise = (text: string) =>
+    text
+      .replace(/\r/g, '')
+      .replace(/\n{3,}/g, '\n\n')
+      .trim();
+  const allMarkdown = (nodes: readonly Node[], depth: number) => {
+    let all = '';
+    for (const node of nodes) {
+      const text = markdown(node, depth);
+      // Blanks between two blocks, or beside one another, are only how the page's source is laid out.
+      if (reader.kind(node) === 'text') all += /\s$/.test(all) ? text.trimStart() : text;
+      else if (text && isTag(node, ...blocks) && /[^\n]$/.test(all)) all = `${all.trimEnd()}\n${text}`;
+      else all += text;
+    }
+    return all;
+  };
+  const inline = (nodes: readonly Node[], depth: number) =>
+    normalise(allMarkdown(nodes, depth)).replace(/\n+/g, ' ').trim();
+
+  const markdown = (node: Node, depth = 0): string => {
+    const kind = reader.kind(node);
+    if (kind === 'text') return reader.text(node);
+    if (kind === 'other') return '';
+    const children = reader.children(node);
+    if (kind !== 'element') return allMarkdown(children, depth);
+    if (isLeftOut(node)) return '';
+    const tag = reader.tag(node);
+    const words = () => inline(children, depth) || fold(reader.allText(node));
+    if (/^h[1-6]$/.test(tag)) return `\n${'#'.repeat(Number(tag[1]))} ${words()}\n\n`;
+    if (tag === 'br') return '\n';
+    if (tag === 'pre') return `\n\`\`\`\n${reader.lines(node)}\n\`\`\`\n\n`;
+    if (tag === 'code') return isNoisyCode(node) ? '' : `\`${fold(reader.allText(node))}\``;
+    if (tag === 'ul' || tag === 'ol') return listMarkdown(node, depth);
+    if (tag === 'table') return tableMarkdown(node);
+    if (tag === 'img') return pictureMarkdown(node);
+    if (tag === 'a') {
+      const label = words() || reader.plainAddress(node);
+      const address = reader.address(node, 'href');
+      return extractLinks && address ? `[${label}](${address})` : label;
+    }
+    const mark = { strong: '**', b: '**', em: '*', i: '*' }[tag];
+    if (mark) {
+      const marked = inline(children, depth);
+      return marked && mark + marked + mark;
+    }
+    const text = allMarkdown(children, depth);
+    if (!blocks.has(tag)) return text;
+    const block = normalise(text);
+    return block && `${block}\n\n`;
+  };
+
+  const pictureMarkdown = (picture: Node): string => {
+    const name = fold(attribute(picture, 'alt'));
+    if (!extractImages) return name;
+    const address = reader.address(picture, 'src');
+    return address && !isInlinePicture(address) ? `![${name || 'image'}](${address})` : name || 'image';
+  };
+
+  const listMarkdown = (list: Node, depth: number): string => {
+    const isList = (node: Node) => isTag(node, 'ul', 'ol');
+    let text = '\n';
+    let number = 0;
+    for (const item of reader.children(list).filter(isElement)) {
+      if (!isTag(item, 'li')) {
+        text += markdown(item, depth);
+        continue;
+      }
+      if (isLeftOut(item)) continue;
+      number += 1;
+      const mark = isTag(list, 'ol') ? `${number}. ` : '- ';
+      const parts = reader.children(item);
+      const own = parts.filter((part) => !isList(part));
+      const nested = parts.filter(isList).map((part) => markdown(part, depth + 1).replace(/^\n+/, ''));
+      text += `${'  '.repeat(depth)}${mark}${inline(own, depth + 1)}\n${nested.join('')}`;
+    }
+    return `${text}\n`;
+  };
+
+  const rowsIn = (node: Node): Node[] =>
+    reader.children(node).flatMap((child) => (isTag(child, 'tr') ? [child, ...rowsIn(child)] : rowsIn(child)));
+
+  const tableMarkdown = (table: Node): string => {
+    const rows = rowsIn(table)
+      .map((row) => reader.children(row).filter(isElement).map(reader.cell))
+      .filter((cells) => cells.length);
+    if (!rows.length) return '';
+    const width = Math.max(...rows.map((cells) => cells.length));
+    const line = (cells: string[]) =>
+      `| ${Array.from({ length: width }, (_, column) => cells[column] ?? '').join(' | ')} |`;
+    const lines = rows.map(line);
+    if (lines.length > 1) lines.splice(1, 0, line(Array(width).fill('---')));
+    return `\n${lines.join('\n')}\n\n`;
+  };
+
+  return { html: (node: Node) => html(node), markdown: (node: Node) => markdown(node), normalise, fold };
+}

@@ -1,0 +1,85 @@
+import { callText } from '../../base/page-script.js';
+import { buildEnhancedSnapshotState, type SnapshotCapture, snapshotCaptureParams } from '../dom/index.js';
+import type { ElectronBrowserRuntime } from '../runtime-host.js';
+import type { WorkbenchEntry } from '../workbench-entry.js';
+import { type ContentFormat, chunkContent, coerceFormat } from './content-chunks.js';
+import { contentWriter } from './content-writer.js';
+import { preprocessMarkdownContent } from './markdown-cleanup.js';
+import { extractPageContent } from './page-content.page.js';
+import { serializeSnapshotContent } from './snapshot-content.js';
+
+export type { ContentFormat } from './content-chunks.js';
+
+const CAPTURE_LIMIT_MS = 20_000;
+
+export interface PageContentResult {
+  ok: boolean;
+  format?: string;
+  content: string;
+  stats: Record<string, unknown>;
+  /** Why there is no content. */
+  error?: string;
+}
+
+export interface PageContentOptions {
+  format?: unknown;
+  extractLinks?: boolean;
+  extractImages?: boolean;
+}
+
+/** The script that writes down the content of the page that it runs in. */
+export function buildPageContentExpression(options: PageContentOptions = {}): string {
+  const { extractLinks = false, extractImages = false } = options;
+  const format: ContentFormat = coerceFormat(options.format);
+  return callText(extractPageContent, format, extractLinks, extractImages, contentWriter, preprocessMarkdownContent);
+}
+
+export const pageContentOperations = {
+  /** What the tab's page says, in pieces that the agent can read one after the other. */
+  async pageContent(id: string, params: Record<string, unknown> = {}) {
+    const entry = this.getWorkbench(id);
+    await this._prepare(entry);
+    this._assertEntryDecisionToken(entry, params, 'pageContent');
+    const format = coerceFormat(params.format);
+    const extractLinks = (params.extract_links ?? params.extractLinks) === true;
+    const extractImages = (params.extract_images ?? params.extractImages) === true;
+    const wanted = { format, extractLinks, extractImages };
+    let result = serializeSnapshotContent(await capturedRoots(entry), wanted);
+    if (!result.ok) {
+      const request = { expression: buildPageContentExpression(wanted), returnByValue: true };
+      const answer = await entry.client.send('Runtime.evaluate', request, undefined, CAPTURE_LIMIT_MS);
+      result = answer.result.value as PageContentResult;
+    }
+    if (!result?.ok) throw new Error(result?.error ?? 'The page gave no content');
+    const { content, truncated, nextStartChar } = chunkContent(result.content, {
+      startFromChar: params.start_from_char ?? params.startFromChar,
+      maxChars: params.max_chars ?? params.maxChars,
+      overlapLines: params.overlap_lines ?? params.overlapLines,
+      format,
+    });
+    const stats = { ...result.stats, originalContentChars: result.content.length, truncated, nextStartChar };
+    return { format, content, stats };
+  },
+} satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
+
+export type PageContentOperations = typeof pageContentOperations;
+
+/** The page's own documents first, then those of its frames of other sites. One that doesn't answer is left out. */
+async function capturedRoots({ client, targetManager }: WorkbenchEntry) {
+  const frames = targetManager.attachedTargets().filter(({ target }) => target?.type === 'iframe');
+  const capture = async (sessionId?: string) => {
+    const taken = await client.send(
+      'DOMSnapshot.captureSnapshot',
+      snapshotCaptureParams(),
+      sessionId,
+      CAPTURE_LIMIT_MS,
+    );
+    return buildEnhancedSnapshotState(taken as unknown as SnapshotCapture, { maxElements: 0 }).traversalRoots;
+  };
+  // The page's own script is left, in which no frame speaks.
+  const page = capture().catch(() => []);
+  const inner = await Promise.allSettled(frames.map(({ sessionId }) => capture(sessionId)));
+  const own = await page;
+  if (!own.length) return [];
+  return [...own, ...inner.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []))];
+}

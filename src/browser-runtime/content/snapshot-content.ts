@@ -1,0 +1,132 @@
+import { isCssHiddenNode, logicalChildrenFor, type SnapshotDocumentRoot, type SnapshotNode } from '../dom/index.js';
+import { isQuorOverlayNode } from '../dom/quor-overlay.js';
+import { type ContentReader, contentWriter } from './content-writer.js';
+import { preprocessMarkdownContent } from './markdown-cleanup.js';
+import type { PageContentResult } from './page-content.js';
+
+type ContentNode = SnapshotNode | SnapshotDocumentRoot;
+
+export interface SnapshotContentOptions {
+  format?: string;
+  extractLinks?: boolean;
+  extractImages?: boolean;
+}
+
+const SKIPPED = new Set(['script', 'style', 'head', 'meta', 'link', 'title', 'noscript']);
+
+/** Writes down what a captured page says, closed shadow trees and the documents of its frames included. */
+export function serializeSnapshotContent(
+  roots: readonly (ContentNode | null | undefined)[] | ContentNode | null | undefined,
+  { format = 'markdown', extractLinks = false, extractImages = false }: SnapshotContentOptions = {},
+): PageContentResult {
+  const documents = [roots].flat().filter((root): root is ContentNode => Boolean(root));
+  if (!documents.length) return { ok: false, error: 'no snapshot roots', content: '', stats: {} };
+  const writer = contentWriter(snapshotReader, { extractLinks, extractImages });
+  const bodies = documents.map(firstBody);
+  const html = documents.map(writer.html).join('');
+  const markdown = preprocessMarkdownContent(writer.normalise(bodies.map(writer.markdown).join('\n')));
+  const text = writer.fold(bodies.map(wordsOf).join(' '));
+  const content = format === 'html' ? html : format === 'text' ? text : markdown.content;
+  return {
+    ok: true,
+    format,
+    content,
+    stats: {
+      htmlChars: html.length,
+      markdownChars: markdown.content.length,
+      filteredCharsRemoved: markdown.filteredCharsRemoved,
+      textChars: text.length,
+      contentChars: content.length,
+      extractLinks,
+      extractImages,
+      documentCount: documents.length,
+      url: documents[0]!.documentUrl ?? '',
+    },
+  };
+}
+
+const snapshotReader: ContentReader<ContentNode> = {
+  kind: ({ nodeType }) =>
+    nodeType === 1
+      ? 'element'
+      : nodeType === 3
+        ? 'text'
+        : nodeType === 9
+          ? 'document'
+          : nodeType === 11
+            ? 'fragment'
+            : 'other',
+  tag: ({ tag }) => tag,
+  attributes: (node) => Object.entries('attributes' in node ? node.attributes : {}),
+  isHidden,
+  text: textOf,
+  rawText: rawTextOf,
+  children: logicalChildrenFor,
+  content: logicalChildrenFor,
+  shadowMode: (node) => {
+    if (!('shadowRootType' in node) || !node.shadowRootType) return null;
+    // Captures put the type on every node of the tree, not only on those that begin it.
+    if (node.parent?.shadowRootType === node.shadowRootType) return null;
+    return node.shadowRootType.toLowerCase() === 'closed' ? 'closed' : 'open';
+  },
+  allText: wordsOf,
+  lines: (element) =>
+    rawTextOf(element)
+      .replace(/\r\n?/g, '\n')
+      .replace(/[ \t]+\n/g, '\n')
+      .trim(),
+  cell: (element) => wordsOf(element).replace(/\s+/g, ' ').trim().replace(/\\/g, '\\\\').replace(/\|/g, '\\|'),
+  address: (element, attribute) => resolved(element as SnapshotNode, attribute),
+  plainAddress: (link) => resolved(link as SnapshotNode, 'href'),
+};
+
+function isHidden(node: ContentNode): boolean {
+  if (node.nodeType !== 1 || !('attributes' in node)) return false;
+  const { attributes } = node;
+  if (attributes.hidden !== undefined || attributes['aria-hidden'] === 'true') return true;
+  return isCssHiddenNode(node) || isQuorOverlayNode(node);
+}
+
+/** Keeps a blank at either end, or words would grow together with those of the elements beside them. */
+function textOf(node: ContentNode): string {
+  if (!('rawText' in node)) return '';
+  const whole = node.rawText.replace(/\s+/g, ' ');
+  if (!whole) return node.text;
+  const isShown = node.text !== '' || whole === ' ' || isNotLaidOut(node);
+  return isShown ? whole : '';
+}
+
+/** Chromium leaves out what lies far below in long pages that allow it. Only then has a text no words but a value. */
+function isNotLaidOut(node: SnapshotNode): boolean {
+  let box = node.parent;
+  while (box && !box.rect) box = box.parent;
+  return box?.computedStyles['content-visibility'] === 'auto';
+}
+
+function isSilent(node: ContentNode): boolean {
+  return node.nodeType === 1 && (SKIPPED.has(node.tag) || isHidden(node));
+}
+
+function wordsOf(node: ContentNode): string {
+  if (node.nodeType === 3) return `${textOf(node)} `;
+  return isSilent(node) ? '' : logicalChildrenFor(node).map(wordsOf).join('');
+}
+
+function rawTextOf(node: ContentNode): string {
+  if (node.nodeType === 3 && 'rawText' in node) return node.rawText || node.text;
+  return isSilent(node) ? '' : logicalChildrenFor(node).map(rawTextOf).join('');
+}
+
+function resolved({ attributes, documentUrl }: SnapshotNode, attribute: string): string {
+  const address = attributes[attribute] ?? '';
+  return address && documentUrl && URL.canParse(address, documentUrl) ? new URL(address, documentUrl).href : address;
+}
+
+/** The nearest to the root. */
+function firstBody(root: ContentNode): ContentNode {
+  for (let level: readonly ContentNode[] = [root]; level.length; level = level.flatMap(logicalChildrenFor)) {
+    const body = level.find(({ tag }) => tag === 'body');
+    if (body) return body;
+  }
+  return root;
+}

@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { buildPageContentExpression } from '../../../src/browser-runtime/content/page-content.js';
+import { type Site, startSite } from '../../harness/site.js';
+import { type Agent, startAgent } from '../agent.js';
+
+const LONG = Array.from({ length: 120 }, (_, at) => `word${at}`).join(' ');
+const ARTICLE = `<title>Pens</title><main>
+  <h1>All   pens</h1>
+  <p>Click <a href="/blue">the <b>blue</b> one</a> to see it, or <i>wait</i>.</p>
+  <p hidden>Secret</p> <div style="display: none">Secret</div>
+  <p>${LONG}</p>
+  <ol><li>One</li><li hidden>None</li><li>Two <ul><li>Inner</li></ul></li></ol>
+  <table><tr><th>Name<th>Price</tr><tr><td>Blue|dark<td>12</tr></table>
+  <pre>first
+  second</pre>
+  <img src="/pen.png" alt="A pen">
+  <div id="host"></div>
+  <section style="content-visibility: auto; contain-intrinsic-size: 100px 20000px; margin-top: 20000px">
+    <p>Far below ${LONG}</p>
+  </section>
+  <iframe srcdoc="<p>Same site</p>"></iframe><iframe id="other"></iframe>
+</main><script>
+  host.attachShadow({ mode: 'closed' }).innerHTML = '<p>In the shadow</p>';
+  other.src = 'http://b.localhost:' + location.port + '/inner';
+</script>`;
+
+let agent: Agent;
+let site: Site;
+before(async () => {
+  site = await startSite({ '/article': ARTICLE, '/inner': '<p>From elsewhere</p>' });
+  agent = await startAgent();
+  await agent.run('newTab', 's', { url: site.url('/article') });
+  await agent.run('settle', 's');
+});
+after(async () => {
+  await agent.stop();
+  await site.close();
+});
+
+const WORDS = [
+  '# All pens',
+  `Click [the **blue** one](URL/blue) to see it, or *wait*.`,
+  LONG,
+  '1. One',
+  '2. Two',
+  '  - Inner',
+  '| Name | Price |',
+  '| --- | --- |',
+  '| Blue\\|dark | 12 |',
+  '```',
+  'first',
+  '  second',
+  '```',
+  '![A pen](URL/pen.png)',
+];
+
+test('a page reads like what its user sees, frames and shadow trees included', async () => {
+  const { run } = agent;
+  const wanted = { extract_links: true, extract_images: true };
+  const { content, stats } = await run('pageContent', 's', wanted);
+  const lines = [...WORDS, 'In the shadow', `Far below ${LONG}`, 'Same site', 'From elsewhere'];
+  assert.deepEqual(
+    content.split('\n'),
+    lines.map((line) => line.replace('URL', site.url(''))),
+  );
+  assert.equal(stats.truncated, false);
+
+  const pieces: string[] = [];
+  for (let start: number | null = 0; start !== null; ) {
+    const piece = { ...wanted, max_chars: 300, start_from_char: start, overlap_lines: 0 };
+    const part = await run('pageContent', 's', piece);
+    pieces.push(part.content);
+    start = part.stats.nextStartChar;
+  }
+  assert.ok(pieces.length > 3);
+  assert.equal(pieces.join('\n'), content);
+
+  const html = (await run('pageContent', 's', { format: 'html' })).content;
+  assert.match(html, /<a>the <b>blue<\/b> one<\/a> to see/);
+  assert.match(html, /<thead><tr><th>Name<\/th><th>Price<\/th><\/tr><\/thead><tbody>/);
+  assert.match(html, /<template shadowroot="closed"><p>In the shadow<\/p><\/template>/);
+  const text = (await run('pageContent', 's', { format: 'text' })).content;
+  for (const where of [html, text]) assert.doesNotMatch(where, /Secret/);
+});
+
+test("the page's own script, which stands in for the capture, writes the same", async () => {
+  const expression = buildPageContentExpression({ extractLinks: true, extractImages: true });
+  const { client } = agent.runtime.workbenches.get('s')!;
+  const { result } = await client.send('Runtime.evaluate', { expression, returnByValue: true });
+  const { content, stats, error } = result.value;
+  const lines = [...WORDS, `Far below ${LONG}`];
+  assert.deepEqual([error, content.split('\n')], [undefined, lines.map((line) => line.replace('URL', site.url('')))]);
+  assert.equal(stats.title, 'Pens');
+});
+
+test('words and elements are found without reading the page', async () => {
+  const { run } = agent;
+  const search = (pattern: string, params: object = {}) => run('searchPage', 's', { pattern, ...params });
+  const found = await search('BLUE', { css_scope: 'main', context_chars: 4, max_results: 1 });
+  assert.deepEqual([found.total, found.contextChars, found.maxResults], [2, 4, 1]);
+  assert.match(found.formatted, /\[1\] \.\.\.the blue one\.\.\. \(in main > p > a > b\)/);
+  assert.equal((await search('blue|dark')).total, 1);
+  assert.equal((await search('x*', { regex: true, css_scope: 'h1' })).total, 'All   pens'.length + 1);
+  for (const [params, error] of [
+    [{ css_scope: '#nothing' }, 'CSS scope selector not found: #nothing'],
+    [{ regex: true }, /^Invalid regex pattern: /],
+  ] as const) {
+    assert.match((await search('(', params)).error, new RegExp(error));
+  }
+  const links = await run('findElements', 's', { selector: 'a', attributes: ['href', 'none'], max_results: 1 });
+  assert.match(links.formatted, /\[0\] <a> "the blue one" \{href="http.*\/blue"\} \(1 children\)/);
+  assert.match((await run('findElements', 's', { selector: 'a[' })).error, /^Invalid CSS selector: /);
+});
