@@ -17,7 +17,7 @@ before(async () => {
     '/account': ({ headers }, response) =>
       response
         .writeHead(200, { 'Content-Type': 'text/html', 'Set-Cookie': 'user=Ada; Max-Age=1000' })
-        .end(`<title>${headers.cookie ? 'Welcome back' : 'Welcome'}</title><a href="/next">Next</a>`),
+        .end(`<title>${headers.cookie ? 'Welcome back' : 'Welcome'}</title><a href="/second">Next</a>`),
   });
   await start();
 });
@@ -50,7 +50,17 @@ async function middleOf(selector: string): Promise<[x: number, y: number]> {
   });
   return middle!;
 }
-const click = async (selector: string) => shell.clickAt(...(await middleOf(selector)));
+async function click(selector: string): Promise<void> {
+  const [x, y] = await middleOf(selector);
+  const isHovered = `[...document.querySelectorAll(${JSON.stringify(selector)})].some((one) => one.matches(':hover'))`;
+  // Chromium sends the pointer to what it has drawn, which on a busy machine can be a page in the place or size that it had
+  // before. A person sees that.
+  await until(`the pointer is over ${selector}`, async () => {
+    await shell.platform.ask('point', 'mouseMoved', x, y, false);
+    return shell.ui.evaluate(isHovered);
+  });
+  await shell.clickAt(x, y);
+}
 
 async function drag(selector: string, to: string): Promise<void> {
   const from = await middleOf(selector);
@@ -92,7 +102,8 @@ test('a person opens, moves, closes and brings back tabs, and goes through their
   await sees('[/second] /second');
 
   await click('[aria-label="New tab"]');
-  await goTo('/third');
+  await shell.type(site.url('/third'));
+  await shell.press('Enter');
   await sees('/second [/third] /third');
   await drag('.tab.active', '.tab .site-icon');
   await sees('[/third] /second /third');

@@ -41,8 +41,8 @@ export const members = {
     })),
   clickAt: (x: number, y: number, options?: { button?: 'left' | 'right'; clickCount?: number }) =>
     platform.clickAt(mainWindow(), x, y, options),
-  point: (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', x: number, y: number) =>
-    platform.point(mainWindow(), type, x, y, true),
+  point: (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', x: number, y: number, held = true) =>
+    platform.point(mainWindow(), type, x, y, held),
   press: (key: string) => platform.press(mainWindow(), key),
   picture: async (path: string) => writeFileSync(path, await platform.picture(mainWindow())),
   records: () => platform.records.map(({ name, args }) => ({ name, args: JSON.parse(JSON.stringify(args)) })),

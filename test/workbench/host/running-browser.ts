@@ -1,7 +1,8 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserWindow, WebContents } from '../../../src/engine/contract.js';
 import { setUpBrowser } from '../../../src/workbench/host/index.js';
 import { startEngine } from '../../harness/engine.js';
+
+export { until } from '../../harness/until.js';
 
 type Handlers = ReturnType<typeof setUpBrowser>['handlers'];
 
@@ -70,15 +71,6 @@ export async function startBrowser(options: Parameters<typeof startEngine>[0] = 
 }
 
 export type RunningBrowser = Awaited<ReturnType<typeof startBrowser>>;
-
-/** Names what a test waits for, so that one that waits in vain says so. */
-export async function until(what: string, isTrue: () => unknown): Promise<void> {
-  const end = Date.now() + 15_000;
-  while (!(await isTrue())) {
-    if (Date.now() > end) throw new Error(`This never came true: ${what}`);
-    await sleep(10);
-  }
-}
 
 /** Ends the page's process, and resolves once the engine has told. */
 export async function crash(page: WebContents | undefined): Promise<void> {
