@@ -131,7 +131,10 @@ export function contentWriter<Node>(
     if (isLeftOut(node)) return '';
     const tag = reader.tag(node);
     const words = () => inline(children, depth) || fold(reader.allText(node));
-    if (/^h[1-6]$/.test(tag)) return `\n${'#'.repeat(Number(tag[1]))} ${words()}\n\n`;
+    if (/^h[1-6]$/.test(tag)) {
+      const title = words();
+      return title && `\n${'#'.repeat(Number(tag[1]))} ${title}\n\n`;
+    }
     if (tag === 'br') return '\n';
     if (tag === 'pre') return `\n\`\`\`\n${reader.lines(node)}\n\`\`\`\n\n`;
     if (tag === 'code') return isNoisyCode(node) ? '' : `\`${fold(reader.allText(node))}\``;
@@ -171,12 +174,15 @@ export function contentWriter<Node>(
         continue;
       }
       if (isLeftOut(item)) continue;
-      number += 1;
-      const mark = isTag(list, 'ol') ? `${number}. ` : '- ';
       const parts = reader.children(item);
       const own = parts.filter((part) => !isList(part));
       const nested = parts.filter(isList).map((part) => markdown(part, depth + 1).replace(/^\n+/, ''));
-      text += `${'  '.repeat(depth)}${mark}${inline(own, depth + 1)}\n${nested.join('')}`;
+      const words = inline(own, depth + 1);
+      // A capture doesn't always tell what is hidden, but then there are no words.
+      if (!words && !nested.length) continue;
+      number += 1;
+      const mark = isTag(list, 'ol') ? `${number}. ` : '- ';
+      text += `${'  '.repeat(depth)}${mark}${words}\n${nested.join('')}`;
     }
     return `${text}\n`;
   };
