@@ -5,6 +5,8 @@ import { PressQueue } from './press-queue.js';
 
 /** After so many milliseconds without a key the person is not typing. */
 const PAUSE = 500;
+/** Less than quick fingers take from one key to the next, in milliseconds. */
+const BETWEEN_KEYS = 25;
 /** The person may have left a word, a list or a drag half done: clients wait no longer for them. In milliseconds. */
 const PATIENCE = 10_000;
 const LIST_PAUSE = 200;
@@ -27,6 +29,7 @@ export class Keyboard {
   #movedAt = 0;
   #lastKey = 0;
   #isComposing = false;
+  #composedAt = 0;
   /** Whether the person holds a mouse button: a press by protocol would spoil a drag and drop that begins just then. */
   #isHeld = false;
   #clickedAt = 0;
@@ -86,6 +89,7 @@ export class Keyboard {
   heard({ isComposing, at }: { isComposing: boolean; at: number }): void {
     this.#lastKey = at;
     this.#isComposing = isComposing;
+    if (isComposing) this.#composedAt = at;
     this.#look();
   }
 
@@ -109,23 +113,31 @@ export class Keyboard {
    * it has been sent.
    */
   lend<T>(page: Page, press: () => Promise<T>): Promise<{ answer: Promise<T> }> {
-    return this.#lend(page, press, (owner, send) => this.#presses.together(() => this.#calm(owner), send));
+    return this.#lend(page, press, (owner, send) => {
+      // An input method's next word could begin while the presses gather.
+      if (Date.now() - this.#composedAt < PATIENCE) return this.#afterKey(owner, send);
+      return this.#presses.together(() => this.#calm(owner), send);
+    });
   }
 
-  /**
-   * Sends text that reaches a page only with the keyboard. It can't go out together with presses, so it goes right after
-   * a key: nobody presses two at once.
-   */
+  /** Sends text that reaches a page only with the keyboard. It can't go out together with presses. */
   lendForText<T>(page: Page, insert: () => Promise<T>): Promise<{ answer: Promise<T> }> {
     const command = () => {
       page.inputFocus.takeKeyboard();
       return insert();
     };
-    return this.#lend(page, command, async (owner, send) => {
-      if (Date.now() - this.#lastKey < PAUSE) await this.#news(PAUSE);
+    return this.#lend(page, command, (owner, send) => this.#afterKey(owner, send));
+  }
+
+  /** Nobody presses two keys at once, so the moment after one is safe, if its news comes in time. */
+  async #afterKey<R>(owner: Page, send: () => R): Promise<R> {
+    for (const end = Date.now() + PATIENCE; ; ) {
       await this.#calm(owner);
-      return send();
-    });
+      if (Date.now() - this.#lastKey > PAUSE) return send();
+      await this.#news(PAUSE);
+      const now = Date.now();
+      if (!this.#isBusy() && (now - this.#lastKey < BETWEEN_KEYS || now > end)) return send();
+    }
   }
 
   async #lend<T>(
@@ -162,8 +174,7 @@ export class Keyboard {
   /** Without the keyboard Chromium breaks off a word and closes a list. */
   async #calm(owner: Page): Promise<void> {
     const end = Date.now() + PATIENCE;
-    const isBusy = () => this.#isComposing || this.#isHeld || Date.now() - this.#clickedAt < OPENING_MS;
-    while (isBusy() || (await owner.inputFocus.hasOpenList()) || isBusy()) {
+    while (this.#isBusy() || (await owner.inputFocus.hasOpenList()) || this.#isBusy()) {
       if (Date.now() > end) {
         this.#isComposing = false;
         this.#isHeld = false;
@@ -171,6 +182,10 @@ export class Keyboard {
       }
       await this.#news(LIST_PAUSE);
     }
+  }
+
+  #isBusy(): boolean {
+    return this.#isComposing || this.#isHeld || Date.now() - this.#clickedAt < OPENING_MS;
   }
 
   #news(limit: number): Promise<void> {

@@ -50,8 +50,18 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
   );
   const tellTyping = (event: Event, key: string, isComposing: boolean) =>
     tell({ report: 'typing', key, isComposing, at: at(event) });
+  /** An input method has taken a key, which may begin a word. */
+  let isTaken = false;
   addEventListener('compositionstart', (event) => tellTyping(event, event.type, true), true);
   addEventListener('compositionend', (event) => tellTyping(event, event.type, false), true);
+  addEventListener(
+    'keyup',
+    (event) => {
+      if (isTaken && !event.isComposing) tellTyping(event, event.type, false);
+      isTaken = false;
+    },
+    true,
+  );
 
   const letThrough: string[] = [];
   Object.assign(globalThis, { quorLetThrough: (press: string) => letThrough.push(press) });
@@ -69,7 +79,8 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
       // Only these can the shell want for itself.
       const isWanted = key === 'F12' || ((control || meta) && 'wi0+=-'.includes(key.toLowerCase()));
       if (!isWanted || isLetThrough(event)) {
-        tellTyping(event, key, event.isComposing);
+        isTaken = keyCode === 229;
+        tellTyping(event, key, event.isComposing || isTaken);
         return;
       }
       event.preventDefault();

@@ -29,6 +29,10 @@ before(async () => {
   };
   const pages: Parameters<typeof startSite>[0] & object = {
     '/form': FORM,
+    '/fields': `<form><input id="first"><input id="second"><button>Send</button></form><dialog id="dialog">Done</dialog><script>
+      sent = 0;
+      document.forms[0].onsubmit = (event) => { event.preventDefault(); sent += 1 };
+    </script>`,
     '/own': withPolicy("default-src 'self' 'unsafe-inline'"),
     '/none': withPolicy("frame-src 'none'"),
   };
@@ -114,6 +118,21 @@ test('keys are real ones under any policy, and reach the frame that has the page
   assert.equal(result.value, 'b');
   page.close();
   assert.equal(await window.webContents.executeJavaScript('/[ab]$/.test(field.value)'), false);
+});
+
+test('keys that are no letters do in the page what they do everywhere', async () => {
+  const page = await open('/fields', false);
+  const state = () =>
+    page.executeJavaScript('[first.value, first.selectionStart, document.activeElement.id, sent, dialog.open]');
+  await page.executeJavaScript('first.focus()');
+  for (const key of ['a', 'b', 'ArrowLeft', 'c']) await press(page, key);
+  assert.deepEqual(await state(), ['acb', 2, 'first', 0, false]);
+  for (const key of ['Enter', 'Control+a', 'd', 'Tab', 'e']) await press(page, key);
+  assert.deepEqual(await state(), ['d', 1, 'second', 1, false]);
+  await page.executeJavaScript('dialog.showModal()');
+  await press(page, 'Escape');
+  assert.deepEqual(await state(), ['d', 1, 'second', 1, false]);
+  page.close();
 });
 
 test('what the person does in a page is told at once, and nothing that its client does', async () => {

@@ -28,6 +28,7 @@ const PERSONS = `${STYLE}<textarea id="field">[]</textarea>
   <div id="bar" style="top: 80px; width: 100px; height: 30px; background: silver">Menu
     <div id="menu" hidden style="top: 30px; width: 100px; height: 60px; background: teal"></div></div>
   <script>${WATCH}
+    onmousemove = ({ x, y }) => { pointer = x + ' ' + y };
     bar.onmouseenter = () => { menu.hidden = false };
     bar.onmouseleave = onblur = () => { menu.hidden = true };
   </script>`;
@@ -82,7 +83,9 @@ for (const isReal of [true, false]) {
         await until('the click to arrive', () => own.executeJavaScript('document.activeElement === field'));
         await own.executeJavaScript('field.setSelectionRange(1, 1)');
         await person.move(50, 90);
-        await until('the menu to open', () => own.executeJavaScript('!menu.hidden'));
+        await until('the pointer to be over the menu', () =>
+          own.executeJavaScript('!menu.hidden && pointer === "50 90"'),
+        );
         await own.executeJavaScript('seen.length = 0');
         const told: string[] = [];
         for (const page of agents) page.on('user-input', (_event, kind) => told.push(kind));
