@@ -33,6 +33,8 @@ export class Keyboard {
   /** Whether the person holds a mouse button: a press by protocol would spoil a drag and drop that begins just then. */
   #isHeld = false;
   #clickedAt = 0;
+  /** When the person used a key or a button last. */
+  #actedAt = 0;
   /** Loans under way, and when the last one ended. */
   #lending = 0;
   #lentUntil = 0;
@@ -51,6 +53,9 @@ export class Keyboard {
     const before = this.owner;
     if (before === page) return;
     this.owner = page;
+    // The other page no longer tells of an end.
+    this.#isComposing = false;
+    this.#isHeld = false;
     before?.inputFocus.notice();
     before?.focusChanged(false);
     page?.focusChanged(true);
@@ -88,6 +93,7 @@ export class Keyboard {
   /** The person has pressed a key, or an input method has begun or ended a word. */
   heard({ isComposing, at }: { isComposing: boolean; at: number }): void {
     this.#lastKey = at;
+    this.#actedAt = at;
     this.#isComposing = isComposing;
     if (isComposing) this.#composedAt = at;
     this.#look();
@@ -95,16 +101,22 @@ export class Keyboard {
 
   /** The person has pressed a mouse button. The news of it may arrive after the keyboard was lent. */
   pressed(page: Page, { at, opensList }: { at: number; opensList: boolean }): void {
+    const wasLent = this.#lending > 0 || at < this.#lentUntil;
+    const isNew = page !== this.owner;
     this.movedTo(page, at);
     this.#isHeld = true;
-    if (!opensList || !(this.#lending || at < this.#lentUntil)) return;
+    this.#actedAt = at;
+    if (!wasLent || this.owner !== page) return;
+    // It went back to where the person was before.
+    if (isNew) page.inputFocus.takeKeyboard();
     // Sooner than anybody chooses from it.
-    setTimeout(() => page.inputFocus.reopenList(), OPENING_MS / 2);
+    if (opensList) setTimeout(() => page.inputFocus.reopenList(), OPENING_MS / 2);
   }
 
   released(): void {
     this.#isHeld = false;
     this.#clickedAt = Date.now();
+    this.#actedAt = this.#clickedAt;
     this.#look();
   }
 
@@ -116,7 +128,10 @@ export class Keyboard {
     return this.#lend(page, press, (owner, send) => {
       // An input method's next word could begin while the presses gather.
       if (Date.now() - this.#composedAt < PATIENCE) return this.#afterKey(owner, send);
-      return this.#presses.together(() => this.#calm(owner), send);
+      return this.#presses.together(
+        () => this.#calm(owner),
+        () => (this.#isBusy() ? null : send()),
+      );
     });
   }
 
@@ -131,29 +146,32 @@ export class Keyboard {
 
   /** Nobody presses two keys at once, so the moment after one is safe, if its news comes in time. */
   async #afterKey<R>(owner: Page, send: () => R): Promise<R> {
-    for (const end = Date.now() + PATIENCE; ; ) {
-      await this.#calm(owner);
-      if (Date.now() - this.#lastKey > PAUSE) return send();
+    const pause = () => Date.now() - this.#lastKey;
+    for (;;) {
+      if (pause() > PAUSE) await this.#calm(owner);
+      if (pause() > PAUSE) return send();
       await this.#news(PAUSE);
-      const now = Date.now();
-      if (!this.#isBusy() && (now - this.#lastKey < BETWEEN_KEYS || now > end)) return send();
+      if (!this.#isBusy() && pause() < BETWEEN_KEYS) return send();
     }
   }
 
   async #lend<T>(
     page: Page,
     command: () => Promise<T>,
-    carryOut: <R>(owner: Page, send: () => R) => Promise<R>,
+    carryOut: <R>(owner: Page, send: () => R) => Promise<R | null>,
   ): Promise<{ answer: Promise<T> }> {
     for (;;) {
       const { owner } = this;
       if (!owner || owner === page) return { answer: command() };
       const sent = await owner.inputFocus.unnoticed(() =>
         carryOut(owner, () => {
-          // The person may have gone elsewhere by now.
+          // The person may have gone elsewhere by now, and all begins again.
           if (this.owner !== owner) return null;
           try {
-            return { answer: command() };
+            const answer = command();
+            // It may fail before the caller gets it, who hears of that all the same.
+            answer.catch(() => {});
+            return { answer };
           } finally {
             this.#takeBack(owner);
           }
@@ -173,9 +191,8 @@ export class Keyboard {
 
   /** Without the keyboard Chromium breaks off a word and closes a list. */
   async #calm(owner: Page): Promise<void> {
-    const end = Date.now() + PATIENCE;
     while (this.#isBusy() || (await owner.inputFocus.hasOpenList()) || this.#isBusy()) {
-      if (Date.now() > end) {
+      if (Date.now() - this.#actedAt > PATIENCE) {
         this.#isComposing = false;
         this.#isHeld = false;
         return;

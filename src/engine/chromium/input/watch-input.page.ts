@@ -50,14 +50,15 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
   );
   const tellTyping = (event: Event, key: string, isComposing: boolean) =>
     tell({ report: 'typing', key, isComposing, at: at(event) });
-  /** An input method has taken a key, which may begin a word. */
+  /** An input method has taken a key, with which a word may begin a little later. */
   let isTaken = false;
   addEventListener('compositionstart', (event) => tellTyping(event, event.type, true), true);
   addEventListener('compositionend', (event) => tellTyping(event, event.type, false), true);
+  // Some characters it gives at once.
   addEventListener(
-    'keyup',
+    'input',
     (event) => {
-      if (isTaken && !event.isComposing) tellTyping(event, event.type, false);
+      if (isTaken && !(event as InputEvent).isComposing) tellTyping(event, event.type, false);
       isTaken = false;
     },
     true,

@@ -39,7 +39,7 @@ test('no letter goes astray and every command is answered, whenever the person l
     await person.button(true);
     await person.button(false);
   };
-  const written = new Map([own, other].map((page) => [page, '']));
+  const written = new Map<WebContents, string>();
   const write = async (page?: WebContents) => {
     for (let count = 0; count < 4; count++) {
       const letter = String.fromCharCode(97 + Math.floor(26 * random()));
@@ -60,6 +60,10 @@ test('no letter goes astray and every command is answered, whenever the person l
     await load(page, site.url('/'));
     page.debugger.attach('1.3');
     await engine.test.picture(window);
+    for (const view of [own, other]) {
+      written.set(view, '');
+      await view.executeJavaScript('field.value = ""');
+    }
     await goTo(own);
     const acts = [
       () => goTo(other),
