@@ -219,7 +219,11 @@ test('the keyboard of a view that goes is that of the one in its place, else of 
   };
   const start = String(await own.executeJavaScript('field.value = ""; field.focus(); field.value'));
   for (const { page } of tabs) await page.executeJavaScript('field.focus()');
-  const focused = (page: WebContents) => next(page, 'focus');
+  const focused = async (page: WebContents) => {
+    await next(page, 'focus');
+    // A page that is only about to be shown gets the keys once it can take them.
+    await until('the keyboard to be there', () => page.executeJavaScript('document.hasFocus()'));
+  };
 
   second.view.setVisible(false);
   first.page.focus();
