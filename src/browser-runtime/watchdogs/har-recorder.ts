@@ -21,6 +21,7 @@ export const harRecorderOperations = {
       response: null,
       failed: false,
       encodedDataLength: 0,
+      decodedDataLength: 0,
       startedAt: Date.now(),
     });
     for (const oldest of this.harEntries.keys()) {
@@ -35,8 +36,12 @@ export const harRecorderOperations = {
     return hops ? `${requestId}:redirect-${hops}` : requestId;
   },
 
+  /** The hop that is under way. Chromium goes on to report its own error page as the response of a request that failed. */
   _activeHarEntry(requestId: string): HarEntryRecord | null {
-    return this.harEntries.get(this.activeHarEntryKeys.get(requestId) ?? requestId) ?? null;
+    let entry = this.harEntries.get(this.activeHarEntryKeys.get(requestId) ?? requestId);
+    // A request that is no longer waited for may still end.
+    for (let hop = 1; entry?.redirected; hop++) entry = this.harEntries.get(`${requestId}:redirect-${hop}`);
+    return entry && entry.finishedAt === undefined ? entry : null;
   },
 
   /** The response of the hop before comes with the announcement of the next one. */
@@ -84,9 +89,10 @@ export const harRecorderOperations = {
   },
 
   /** Pages that stream a response report its text piece by piece; of others only the length comes here. */
-  _appendHarData({ requestId, encodedDataLength, data }: Protocol.Network.DataReceivedEvent): void {
+  _appendHarData({ requestId, dataLength, encodedDataLength, data }: Protocol.Network.DataReceivedEvent): void {
     const entry = this._activeHarEntry(requestId);
     if (!entry) return;
+    if (dataLength > 0) entry.decodedDataLength += dataLength;
     if (encodedDataLength > 0) entry.encodedDataLength += encodedDataLength;
     if (!data || !this.maxHarBodyBytes) return;
     const text = (entry.responseBodyText ?? '') + data;
@@ -123,7 +129,7 @@ export const harRecorderOperations = {
     // Most pages make hundreds of requests, and each body costs a command. No log shows those of other hops.
     if (!entry || !this.maxHarBodyBytes || !this._includeHarEntry(entry, 'full')) return;
     const announced = contentLength(entry.response?.headers);
-    if (Math.max(announced ?? 0, entry.encodedDataLength) > this.maxHarBodyBytes) {
+    if (Math.max(announced ?? 0, entry.encodedDataLength, entry.decodedDataLength) > this.maxHarBodyBytes) {
       entry.responseBodyTruncated = true;
       return;
     }

@@ -58,6 +58,8 @@ export interface HarEntryRecord {
   failed: boolean;
   /** Bytes on the wire. */
   encodedDataLength: number;
+  /** Bytes of the body so far, unpacked. */
+  decodedDataLength: number;
   /** Milliseconds since the epoch, as is `finishedAt`. */
   startedAt: number;
   finishedAt?: number;
@@ -137,7 +139,7 @@ export interface DownloadCandidate {
   fileName: string;
   /** The address that the tab went to, when that is how it was found. */
   navigatedUrl?: string;
-  /** The frame that shows it, when it lies in a page and shares its session. */
+  /** The frame that is to fetch it, out of reach of the page's scripts. */
   frameId?: string;
 }
 

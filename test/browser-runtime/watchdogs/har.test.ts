@@ -126,6 +126,13 @@ test('each hop of a redirected request has an entry of its own, and a failed one
     [`${PAGE}new`, 200, '', -1, undefined],
   ]);
   assert.deepEqual([...entry.watchdog.harEntries.keys()], ['1', '1:redirect-1']);
+  // A frame of another site: nobody waits for its document any more, which ends all the same.
+  page.say('Target.attachedToTarget', { sessionId: 'frame', targetInfo: { type: 'iframe', targetId: 'f1' } });
+  finish('1', 300);
+  assert.deepEqual(
+    log().entries.map(({ response }) => response.bodySize),
+    [96, 300],
+  );
 
   request('2', `${PAGE}api`, {
     request: { method: 'POST', headers: { 'content-type': 'application/json' }, postData: '{"ü":1}' },
@@ -134,6 +141,9 @@ test('each hop of a redirected request has an entry of its own, and a failed one
   page.say('Network.dataReceived', { requestId: '2', encodedDataLength: 16, data: 'sixteen letters!' });
   const facts = { errorText: 'net::ERR_FAILED', blockedReason: 'csp', canceled: true };
   page.say('Network.loadingFailed', { requestId: '2', ...facts, timestamp: 10.4 });
+  // The engine's error page.
+  page.say('Network.dataReceived', { requestId: '2', dataLength: 1000, encodedDataLength: 0 });
+  finish('2', 1000);
   const failed = log().entries[2]!;
   assert.deepEqual(failed.request.postData, { mimeType: 'application/json', text: '{"ü":1}' });
   assert.deepEqual(
@@ -165,13 +175,16 @@ test('a page without end fills neither the memory nor the connection', async () 
   finish('large');
   request('larger', PAGE);
   finish('larger', cap + 1);
+  request('packed', PAGE);
+  page.say('Network.dataReceived', { requestId: 'packed', dataLength: cap + 1, encodedDataLength: 5 });
+  finish('packed');
   assert.equal(bodiesAskedFor(), 0);
   request('unpacked', PAGE);
   body = { body: 'ü'.repeat(cap / 2 + 1), base64Encoded: false };
   finish('unpacked');
   await settled();
   const contents = log().entries.map(({ response }) => [response.content._truncated, response.content.text]);
-  assert.deepEqual(contents, Array(3).fill([true, undefined]));
+  assert.deepEqual(contents, Array(4).fill([true, undefined]));
 
   for (let number = 0; number < 150; number++) request(`${number}`, PAGE);
   respond('0', { status: 404 });
