@@ -76,6 +76,11 @@ export class TargetManager {
     this.#extensionFrames.clear();
   }
 
+  /** The id of the tab's own page, and of its main frame. */
+  get ownTargetId(): string | undefined {
+    return this.#ownTarget?.targetId;
+  }
+
   /** Sessions of frames and pages, in the order of their attachment. */
   attachedTargets(): AttachedTarget[] {
     return [...this.sessions]

@@ -37,9 +37,13 @@ export const autoDownloadOperations = {
     this._noteDocumentType(params);
     const candidate = this._downloadCandidate(params);
     if (!candidate) return;
-    if (this._isForOtherFrame(params, sessionId)) {
-      setBoundedMap(this._awaitedDocuments, params.frameId!, { candidate, requestId: params.requestId }, MAX_AWAITED);
-    } else if (!isDownloadedByEngine(params)) await this._saveAutoDownloadCandidate(candidate, sessionId);
+    const { type, frameId = '', requestId } = params;
+    if (this._isForOtherFrame(params, sessionId) || mayBeDownloaded(params)) {
+      setBoundedMap(this._awaitedDocuments, frameId, { candidate, requestId }, MAX_AWAITED);
+      return;
+    }
+    if (type !== 'Document') candidate.frameId = frameId;
+    await this._saveAutoDownloadCandidate(candidate, sessionId);
   },
 
   /** Called for addresses that the tab's policy lets pass. */
@@ -117,7 +121,9 @@ export const autoDownloadOperations = {
    */
   _isForOtherFrame({ type, frameId }: Protocol.Network.ResponseReceivedEvent, sessionId: string | undefined): boolean {
     const { documentState, targetManager } = this.entry;
-    const ownFrame = sessionId ? targetManager.sessions.get(sessionId) : documentState.frameId;
+    const ownFrame = sessionId
+      ? targetManager.sessions.get(sessionId)
+      : documentState.frameId || targetManager.ownTargetId;
     return type === 'Document' && Boolean(frameId && ownFrame) && frameId !== ownFrame;
   },
 
@@ -248,11 +254,14 @@ export const autoDownloadOperations = {
 
 export type AutoDownloadOperations = typeof autoDownloadOperations;
 
-/** No page shows what is sent to it as an attachment. */
-function isDownloadedByEngine({ type, response }: Protocol.Network.ResponseReceivedEvent): boolean {
+/**
+ * The engine downloads by itself what it can't show, and what is sent with any disposition but "inline". That a frame shows
+ * the document tells for sure.
+ */
+function mayBeDownloaded({ type, response }: Protocol.Network.ResponseReceivedEvent): boolean {
   const [, disposition = ''] =
     Object.entries(response.headers).find(([name]) => name.toLowerCase() === 'content-disposition') ?? [];
-  return type === 'Document' && /^\s*attachment/i.test(disposition);
+  return type === 'Document' && !(response.mimeType === 'application/pdf' && /^\s*(inline|$)/i.test(disposition));
 }
 
 function isWebAddress(url: string): boolean {

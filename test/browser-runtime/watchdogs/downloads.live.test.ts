@@ -52,6 +52,7 @@ before(async () => {
     '/sent': answer('application/zip', 'sent', 'attachment; filename="sent.zip"'),
     '/popup': answer('application/zip', 'popup', 'attachment; filename="popup.zip"'),
     '/framed': answer('application/zip', 'framed', 'attachment; filename="framed.zip"'),
+    '/kept': answer('application/pdf', 'kept', 'download; filename="kept.pdf"'),
     '/broken': (_request, response) => {
       const headers = { 'Content-Type': 'application/zip', 'Content-Length': '100', 'Accept-Ranges': 'none' };
       response.writeHead(200, headers).write('half', () => response.destroy());
@@ -118,6 +119,14 @@ test('every way of downloading leaves one whole file in the folder, and none out
   assert.equal(readFileSync(join(folder, outside!), 'utf8'), 'outside');
   assert.deepEqual(others, names);
   for (const name of others) assert.equal(readFileSync(join(folder, name), 'utf8'), name.split(/[ .]/, 1)[0]);
+
+  await entry.webContents.loadURL(site.url('/kept')).catch(() => {}); // The engine doesn't show this PDF.
+  await end(names.length + 2);
+  await until('nothing is on its way', () => !entry.watchdog.detectedDownloadUrls.size);
+  assert.deepEqual(
+    files().filter((name) => name.startsWith('kept')),
+    ['kept.pdf'],
+  );
 });
 
 test('what does not arrive whole is reported, and no part of it bears its name', async () => {
