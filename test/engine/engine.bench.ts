@@ -150,6 +150,7 @@ async function frameStart(folder: string, display: string | undefined): Promise<
   return result.value - started;
 }
 
+/** A bare frame starts a process, too: it is always the only one of its partition. */
 async function views(engine: TestEngine, site: Site, report: (line: string) => void): Promise<void> {
   const bare = await openBare(site.url('/'));
   const window = new engine.BrowserWindow({ show: true, width: 1000, height: 800 });

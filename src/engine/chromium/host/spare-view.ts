@@ -33,7 +33,7 @@ export class SpareView {
     const view = this.#browser.nextId();
     const spare = { partition: partition.name, view };
     this.#spare = spare;
-    this.#browser.host.createView(view, partition.name, UNSEEN_VIEW, startAddress(view, url), {
+    this.#browser.host.createView(view, partition.name, UNSEEN_VIEW, startAddress(view, url, true), {
       report: ({ report }) => {
         if (report === 'exit' && this.#spare === spare) this.drop();
       },
@@ -48,9 +48,12 @@ export class SpareView {
     return view;
   }
 
-  pageOpened(partition: Partition): void {
+  /** Tells whether other pages use the partition. */
+  pageOpened(partition: Partition): boolean {
     clearTimeout(this.#preparing);
+    const isUsed = this.#used.includes(partition);
     this.#used.push(partition);
+    return isUsed;
   }
 
   /** A spare frame must not keep a partition in use. */

@@ -100,7 +100,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.partition =
       (preferences.session as Partition | undefined) ?? browser.options.partition(preferences.partition ?? '');
     const spare = popup ? null : browser.spare.take(this.partition);
-    browser.spare.pageOpened(this.partition);
+    const hasNeighbours = browser.spare.pageOpened(this.partition);
     this.id = spare ?? browser.nextId();
     this.#userAgent = browser.userAgent;
     this.isTrusted = preferences.preload !== undefined;
@@ -201,7 +201,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       // By then the shell has usually said where the page is to go.
       queueMicrotask(() => {
         if (this.#destroyed) return;
-        const start = startAddress(this.id, this.navigation.destination);
+        const start = startAddress(this.id, this.navigation.destination, hasNeighbours);
         browser.host.createView(this.id, this.partition.name, this.surface.style, start, owner);
       });
     }
@@ -288,12 +288,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     tellUserInput(this, input);
   }
 
-  /** The process in which new views wait had crashed before this one began. */
+  /** The process in which its frame was made has crashed before the page began. */
   #beginAgain(): void {
     const { host } = this.#browser;
     host.removeView(this.id);
     const owner = { report: (report: HostReport) => this.#hear(report) };
-    host.createView(this.id, this.partition.name, this.surface.style, startAddress(this.id, null), owner);
+    host.createView(this.id, this.partition.name, this.surface.style, startAddress(this.id, null, true), owner);
   }
 
   revive(): void {

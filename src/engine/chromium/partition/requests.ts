@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ResourceType } from '../../contract.js';
-import { FILES_HOST, isForMailProgram, isInnerFile, isStart, toOuter } from '../protocol/addresses.js';
+import { FILES_HOST, isForMailProgram, isInnerFile, isStart, isStartApart, toOuter } from '../protocol/addresses.js';
 import type { Connection } from '../protocol/connection.js';
 import { FileRequests } from './file-requests.js';
 import { KnownFrames, type RequestingPage } from './known-frames.js';
@@ -33,28 +33,26 @@ const NEEDED: Protocol.Fetch.RequestPattern[] = [
 const BESIDE_GATE: Protocol.Fetch.RequestPattern[] = [...NEEDED, { resourceType: 'Other' }];
 const ALL: Protocol.Fetch.RequestPattern[] = [{ urlPattern: '*' }];
 
-/** What a page has sent can outlive it. */
-const OUTLIVING: Protocol.Fetch.RequestPattern[] = [
-  ...BESIDE_GATE,
-  // The first stands for each fetch() too.
-  ...(['XHR', 'Ping', 'CSPViolationReport', 'Image'] as const).map((resourceType) => ({ resourceType })),
-];
+/** What can outlive the page that sent it. Chromium counts each fetch() among the first, and prefetches as the second. */
+const OUTLIVING = (['XHR', 'Fetch', 'Ping', 'CSPViolationReport', 'Image'] as const).map((resourceType) => ({
+  resourceType,
+}));
 /** Chromium ends what is left of a page's requests by then. */
 const AFTERLIFE_MS = 30_000;
 
-/**
- * What a view begins with. All views of a partition start in one group, in which those of one site share a process: a
- * page that hangs or crashes would take the others with it. The policy has Chromium give this one a group of its own.
- */
+/** What a view begins with. */
 const FIRST_DOCUMENT = {
   responseCode: 200,
-  responseHeaders: [
-    { name: 'Content-Type', value: 'text/html' },
-    { name: 'Cross-Origin-Opener-Policy', value: 'same-origin' },
-  ],
+  responseHeaders: [{ name: 'Content-Type', value: 'text/html' }],
   // Chromium would look for an icon.
   body: Buffer.from('<link rel="icon" href="data:,">').toString('base64'),
 };
+/**
+ * All views of a partition start in one group, in which those of one site share a process: a page that hangs or crashes
+ * would take the others with it. For this policy Chromium gives a document a group of its own. One that is alone would
+ * start a second process for nothing.
+ */
+const APART = { name: 'Cross-Origin-Opener-Policy', value: 'same-origin' };
 
 /**
  * Decides about the requests that Chromium pauses before a byte of them leaves: those for documents, those of workers,
@@ -90,7 +88,7 @@ export class Requests {
   }
 
   async start(): Promise<void> {
-    const patterns = [...this.#patterns, ...this.#redirects.patterns];
+    const patterns = [...this.#patterns, ...(this.#afterlife ? OUTLIVING : []), ...this.#redirects.patterns];
     await this.#connection.root.send('Fetch.enable', { patterns, handleAuthRequests: true });
   }
 
@@ -110,14 +108,12 @@ export class Requests {
   /** What outlives a page would be redirected past the gate: for so long such requests are paused here. */
   removePage(page: RequestingPage): void {
     this.frames.removePage(page);
-    if (!this.#hasGate) return;
-    this.#patterns = OUTLIVING;
-    this.#restart();
     clearTimeout(this.#afterlife);
     this.#afterlife = setTimeout(() => {
-      this.#patterns = BESIDE_GATE;
+      this.#afterlife = undefined;
       this.#restart();
     }, AFTERLIFE_MS).unref();
+    this.#restart();
   }
 
   #restart(): void {
@@ -163,7 +159,8 @@ export class Requests {
     if (isStart(request.url)) {
       // Chromium itself crashes when such a view is given its first document.
       if (this.#stillborn.has(frameId)) paused.fail('Aborted');
-      else paused.answer(FIRST_DOCUMENT);
+      else if (!isStartApart(request.url)) paused.answer(FIRST_DOCUMENT);
+      else paused.answer({ ...FIRST_DOCUMENT, responseHeaders: [...FIRST_DOCUMENT.responseHeaders, APART] });
     } else if (isForMailProgram(request.url)) paused.fail('Aborted');
     else if (this.frames.isOwn(frameId)) paused.go();
     else {

@@ -44,25 +44,30 @@ function mapTexts(value: unknown, map: (text: string) => string): unknown {
 
 /** No page can guess it, and so be taken for a new view. */
 const SECRET = randomBytes(8).toString('hex');
-const START = new RegExp(`^https?://v(\\d+)-${SECRET}\\.`);
+const START = new RegExp(`^https?://v(\\d+)-${SECRET}(-apart)?\\.`);
 /** Where views begin that have no site to go to yet. */
 const WAITING_ROOM = 'views.localhost';
 
 /**
  * Where a new view begins: an empty document that nobody outside hears of, whose address names the view. No such host
- * exists: the engine answers for it, in a way that gives the view a process of its own. Starting that takes as long as
- * all the rest, but a load that leads on to the same site stays in it.
+ * exists: the engine answers for it, and has a view that begins beside others leave their process for one of its own.
+ * Starting that takes as long as all the rest, but a load that leads on to the same site stays in it.
  */
-export function startAddress(view: number, next: string | null): string {
+export function startAddress(view: number, next: string | null, hasNeighbours: boolean): string {
   const url = next !== null && URL.canParse(next) ? new URL(next) : null;
   const hasSite = url && /^https?:$/.test(url.protocol) && /[a-z]$/i.test(url.hostname);
-  const start = `v${view}-${SECRET}.${hasSite ? url.hostname : WAITING_ROOM}/`;
-  // Only a secure document is given one.
-  return hasSite && url.hostname.endsWith('.localhost') ? `${url.protocol}//${start}` : `https://${start}`;
+  const host = `v${view}-${SECRET}${hasNeighbours ? '-apart' : ''}.${hasSite ? url.hostname : WAITING_ROOM}`;
+  // Only a secure document can leave.
+  const mustBeSecure = hasNeighbours && !url?.hostname.endsWith('.localhost');
+  return `${hasSite && !mustBeSecure ? url.protocol : 'https:'}//${host}/`;
 }
 
 export function isStart(url: string): boolean {
   return START.test(url);
+}
+
+export function isStartApart(url: string): boolean {
+  return START.exec(url)?.[2] !== undefined;
 }
 
 /** The view that begins at this address, or null. */

@@ -40,7 +40,7 @@ const FIRST_VIEW_ORDER: HostOrder = {
   view: FIRST_VIEW,
   partition: DEFAULT_PARTITION,
   style: UNSEEN_VIEW,
-  start: startAddress(FIRST_VIEW, `http://${FILES_HOST}/`),
+  start: startAddress(FIRST_VIEW, `http://${FILES_HOST}/`, false),
 };
 
 export async function launch(options: LaunchOptions): Promise<Launched> {
