@@ -7,8 +7,7 @@ import { randomOf } from '../../harness/random.js';
 import { type Site, startSite } from '../../harness/site.js';
 import { crash, PANE, type RunningBrowser, startBrowser, until } from './running-browser.js';
 
-/** Chromium itself has ended in one of a dozen whole runs, which would cost a landing everything. */
-const STEPS = process.env.CI ? 250 : 1000;
+const STEPS = 1000;
 const SESSIONS = ['a', 'b', 'c'];
 const EXPECTED_FAILURE = /Browser view limit reached|Unable to activate browser tab/;
 
@@ -25,7 +24,7 @@ after(async () => {
   await site.close();
 });
 
-test('Registry, native views, model, runtime and UI agree after random operations', { timeout: 170_000 }, async () => {
+test('Registry, native views, model, runtime and UI agree after random operations', { timeout: 500_000 }, async () => {
   const seed = Number(process.env.BROWSER_SEED) || Math.floor(Math.random() * 2 ** 31);
   const steps: string[] = [];
   try {

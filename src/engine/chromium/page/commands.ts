@@ -87,6 +87,8 @@ async function navigate(
 }
 
 async function reload(page: Page, params: Record<string, unknown>, session: ProtocolSession): Promise<unknown> {
+  // Nothing is there to load again.
+  if (!page.getURL() && !page.isLoading()) return {};
   const ignoreCache = params.ignoreCache === true;
   if (ignoreCache) await session.send('Network.setCacheDisabled', { cacheDisabled: true });
   const started = page.navigation.whenStarted();

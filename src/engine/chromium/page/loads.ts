@@ -18,6 +18,8 @@ export class Loads {
   /** What is handed to the page's next document request. */
   #next: Load | null = null;
   #latest: Load | null = null;
+  /** As long as the page has shown nothing: what it was told to load. */
+  #first: Load | null = null;
   /** By entry of the history: what Chromium does not know of the request for its document. */
   readonly #sent = new Map<number, LoadOptions>();
 
@@ -31,11 +33,20 @@ export class Loads {
   load(url: string, options: LoadOptions): Promise<void> {
     this.leave();
     this.#next = { url, options };
+    this.#first = this.#page.navigation.url ? null : this.#next;
     return this.#page.navigation.load(url, options);
   }
 
   reload(): void {
     const { id, navigation } = this.#page;
+    if (!navigation.url) {
+      // Only the empty document is there that every view begins with. Chromium as a whole has crashed at its reload.
+      if (!this.#first) return;
+      // Of two loads alike Chromium begins only one.
+      this.#page.stop();
+      void this.#page.loadURL(this.#first.url, this.#first.options);
+      return;
+    }
     this.leave();
     navigation.expect();
     this.#again(this.#history.current);

@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test';
 import type { BrowserWindow, WebContents, WebContentsEvents } from '../../../../src/engine/contract.js';
 import { load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
+import { until } from '../../../harness/until.js';
 
 const NAMES = [
   'did-start-navigation',
@@ -36,6 +37,10 @@ before(async () => {
       response.writeHead(200, { 'Content-Type': 'text/html' }).write('<title>part</title><img src="/never">');
     },
     '/never': () => {},
+    // Only the first request stays without an answer.
+    '/late': (_request, response) => {
+      if (site.requests.filter((request) => request === 'GET /late').length > 1) response.end('late');
+    },
     '/echo': ({ method, headers }, response, body) => {
       const facts = [method, headers['content-type'], headers.referer, headers['x-more'], body];
       response.writeHead(200, { 'Content-Type': 'text/plain' }).end(facts.join(' '));
@@ -201,6 +206,20 @@ test('a crashed page is told once, refuses commands and comes back with a reload
   await assert.rejects(page.debugger.sendCommand('Runtime.evaluate', { expression: '1' }), /Target crashed/);
   assert.deepEqual(await eventsOf(page, () => page.reload()), loaded('/crash'));
   assert.equal(page.isCrashed(), false);
+  page.close();
+});
+
+test('a reload before there is any document repeats the first load', async () => {
+  const page = new engine.WebContentsView({ webPreferences: { partition: 'first' } }).webContents!;
+  page.reload();
+  assert.equal(page.isLoading(), false);
+  const overtaken = assert.rejects(page.loadURL(site.url('/late')), { code: 'ERR_ABORTED' });
+  await until('the request is there', () => site.requests.includes('GET /late'));
+  const loadedAgain = next(page, 'did-finish-load');
+  page.reload();
+  await overtaken;
+  await loadedAgain;
+  assert.equal(page.getURL(), site.url('/late'));
   page.close();
 });
 
