@@ -50,6 +50,7 @@ export class HostWindow {
   onMinimized: (isMinimized: boolean) => void = () => {};
   /** The wheel or Chromium's menu has zoomed the page that holds all views, and the views with it. */
   onZoomed: () => void = () => {};
+  isZoomed = false;
   /** Whether it really is an icon, and not off the screen. */
   isMinimized = false;
   /** The user wants to close the window, which stays until the shell has agreed. */
@@ -85,6 +86,7 @@ export class HostWindow {
   static async open(parts: HostWindowParts): Promise<HostWindow> {
     const { windowId, bounds, size, screens } = await read(parts);
     const window = new HostWindow(parts, windowId, bounds, size);
+    window.isZoomed = size.zoom !== 1;
     window.#setDisplays(screens);
     if (!parts.isHeadless) window.#watch();
     return window;
@@ -141,6 +143,7 @@ export class HostWindow {
   }
 
   #zoomed(): void {
+    this.isZoomed = true;
     this.onZoomed();
     // Whoever asks for the size tells the page its scale.
     read(this.#parts).catch(() => {
@@ -215,6 +218,7 @@ export class HostWindow {
     const change = this.#changes;
     const { bounds, size: rough, screens } = await read(this.#parts);
     this.#setDisplays(screens);
+    this.isZoomed = rough.zoom !== 1;
     if (change !== this.#changes) return;
     const mode = bounds.windowState ?? 'normal';
     const exact = (whole = 0, frame: number, about: number) =>
@@ -265,7 +269,9 @@ async function read({ root, host, isHeadless }: HostWindowParts) {
     isHeadless ? null : host.session.send('Emulation.getScreenInfos'),
   ]);
   const screens = found?.screenInfos ?? [];
-  const size = (await host.ask('size', screenOf(window.bounds, screens)?.devicePixelRatio)) as WindowSize;
+  const size = (await host.ask('size', screenOf(window.bounds, screens)?.devicePixelRatio)) as WindowSize & {
+    zoom: number;
+  };
   return { ...window, size, screens };
 }
 

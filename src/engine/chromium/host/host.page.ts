@@ -209,7 +209,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
     size: (scale?: number) => {
       if (scale) zoom = devicePixelRatio / scale;
       document.documentElement.style.setProperty('--zoom', String(zoom));
-      return { width: Math.round(innerWidth * zoom), height: Math.round(innerHeight * zoom) };
+      return { width: Math.round(innerWidth * zoom), height: Math.round(innerHeight * zoom), zoom };
     },
     drawn,
     seeThrough: (on: boolean) => {

@@ -158,10 +158,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.dialog.answer();
       this.painting.film(false);
     });
+    // Chromium forgets it at each document. Without need it would only be laid out anew, and lose clicks meanwhile.
     this.on('did-navigate', () => {
-      // By itself Chromium keeps one zoom for all views of a host, and has them follow that of the whole window.
-      browser.host.order({ order: 'call', view: this.id, method: 'setZoomMode', args: ['per-view'] });
-      this.setZoomFactor(this.#zoom);
+      if (this.#zoom !== 1 || browser.window.isZoomed) this.setZoomFactor(this.#zoom);
     });
     browser.permissions.watch(this);
     this.input = new PageInput(this, browser);
@@ -477,9 +476,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   setZoomFactor(factor: number): void {
     if (!(factor > 0)) throw new Error('The zoom factor must be greater than 0');
     this.#zoom = factor;
-    this.whenTarget(() =>
-      this.#browser.host.order({ order: 'call', view: this.id, method: 'setZoom', args: [factor] }),
-    );
+    this.whenTarget(() => {
+      const { host } = this.#browser;
+      // By itself Chromium keeps one zoom for all views of a site's host, and has them follow that of the whole window.
+      host.order({ order: 'call', view: this.id, method: 'setZoomMode', args: ['per-view'] });
+      host.order({ order: 'call', view: this.id, method: 'setZoom', args: [factor] });
+    });
   }
 
   getZoomLevel(): number {

@@ -109,6 +109,11 @@ test('cookies can be read and set without a page', async () => {
     ]);
     assert.equal((await cookies.get({ name: 'all' }))[0]!.expirationDate, expirationDate);
     assert.deepEqual(await cookies.get({ domain: 'b.localhost' }), []);
+    // One that the site has only inside another site stays there.
+    const partitionKey = { topLevelSite: 'http://b.localhost', hasCrossSiteAncestor: true };
+    const inside = { name: 'inside', value: '3', secure: true, sameSite: 'no_restriction' as const, partitionKey };
+    await cookies.set({ url: site.url('/'), ...inside });
+    assert.deepEqual((await cookies.get({ name: 'inside' }))[0]!.partitionKey, partitionKey);
     assert.equal(await (await open('persist:cookies')).executeJavaScript('document.cookie'), 'host=1; all=2');
     assert.deepEqual(await engine.session.fromPartition('persist:other').cookies.get({}), []);
   });

@@ -18,6 +18,7 @@ before(async () => {
   site = await startSite({
     '/window': plain('white'),
     '/red': plain('red'),
+    '/first': '<script>first = [innerWidth, innerHeight, document.visibilityState]</script>',
     '/clear': `${plain('transparent')}<div style="width:50px;height:50px;background:blue">`,
     '/pdf': (_request, response) => response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(pdf),
     '/form': `<style>@page { size: 400px 300px }</style><input><canvas width="60" height="60"></canvas>`,
@@ -97,6 +98,33 @@ test('a view prints with what was typed and drawn', async () => {
   await load(page, site.url('/pdf'));
   assert.equal(await print(), printed);
   page.close();
+});
+
+test("a page begins with its size, or the window's, and as one that is seen, also while it is hidden", async () => {
+  const first = 'String(first)';
+  const cases: [bounds: Parameters<typeof addView>[2], expected: string][] = [
+    [[0, 0, 300, 200], '300,200,visible'],
+    [[0, 0, 0, 0], '800,600,visible'],
+  ];
+  for (const [bounds, expected] of cases) {
+    const { view, page } = addView(engine, window, bounds);
+    view.setVisible(false);
+    await load(page, site.url('/first'));
+    assert.equal(await page.executeJavaScript(first), expected);
+    const opened = new Promise<WebContents>((resolve) => {
+      page.setWindowOpenHandler(() => ({
+        action: 'allow',
+        createWindow: ({ webContents }) => {
+          webContents!.once('did-stop-loading', () => resolve(webContents!));
+          return webContents!;
+        },
+      }));
+    });
+    await page.executeJavaScript(`open('/first'); 1`);
+    const popup = await opened;
+    assert.equal(await popup.executeJavaScript(first), '800,600,visible');
+    for (const each of [page, popup]) each.close();
+  }
 });
 
 test('a page is slowed down while it is hidden, unless that is switched off', async () => {
