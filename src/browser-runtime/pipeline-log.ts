@@ -2,7 +2,6 @@ import { closeSync, constants, existsSync, mkdirSync, openSync, writeSync } from
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { isRecord } from './rpc-request.js';
 
 /**
  * A log for developers: how an observation of a page becomes the text that the agent gets. It writes summaries, masks
@@ -172,6 +171,9 @@ function escaped(text: string): string {
 }
 
 /** Lists count as records too. */
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}
 
 function isPlain(value: unknown): boolean {
   return typeof value === 'number' || typeof value === 'boolean';

@@ -10,6 +10,7 @@ import { BrowserRuntimeEventBus } from './events/event-bus.js';
 import { EVENT_TYPES } from './events/event-types.js';
 import { installOperations } from './install-operations.js';
 import { installNavigationOperations, type NavigationOperations } from './navigation/navigation-operations.js';
+import { installObservationOperations, type ObservationOperations } from './observation/observation-operations.js';
 import { emptyUrlPolicy, type UrlPolicy } from './policies/url-policy.js';
 import { urlPolicyOperations } from './policies/url-policy-operations.js';
 import { sessionKey } from './rpc-request.js';
@@ -116,13 +117,6 @@ export class ElectronBrowserRuntime {
   }
 }
 
-/** Members of families that are still to come. Each family takes its own out of here. */
-interface OperationsToCome {
-  observe?(tabId: string, params: object): Promise<Record<string, unknown>>;
-  /** Looks whether the test for a person is still there. */
-  _pollCaptchaState?(entry: WorkbenchEntry): Promise<unknown>;
-}
-
 export interface ElectronBrowserRuntime
   extends RuntimeTuning,
     WorkbenchRegistryOperations,
@@ -133,7 +127,7 @@ export interface ElectronBrowserRuntime
     NavigationOperations,
     BrowserIoOperations,
     ContentOperations,
-    OperationsToCome,
+    ObservationOperations,
     UrlPolicyOperations,
     SessionOperations,
     VisualOperations {}
@@ -147,5 +141,6 @@ installOperations(ElectronBrowserRuntime, urlPolicyOperations);
 installNavigationOperations(ElectronBrowserRuntime);
 installBrowserIoOperations(ElectronBrowserRuntime);
 installContentOperations(ElectronBrowserRuntime);
+installObservationOperations(ElectronBrowserRuntime);
 installSessionOperations(ElectronBrowserRuntime);
 installVisualOperations(ElectronBrowserRuntime);

@@ -2,7 +2,7 @@ import type { WebContents } from '../engine/contract.js';
 import type { NetworkConfig } from './browser-io/network-config.js';
 import type { DebuggerClient } from './cdp/debugger-client.js';
 import type { TargetManager } from './cdp/target-manager.js';
-import type { SelectorMap } from './dom/index.js';
+import type { DomState, SelectorMap } from './dom/index.js';
 import type { UrlPolicy } from './policies/url-policy.js';
 import type { ElectronWatchdog } from './watchdogs/electron-watchdog.js';
 import type { ScreencastFrame } from './watchdogs/watchdog-types.js';
@@ -41,6 +41,17 @@ export interface WorkbenchEntry {
   /** The last ten, oldest first. */
   recentDialogs: Pick<PageDialog, 'type' | 'message'>[];
   captchaState: CaptchaState;
+  /** What was last told of a test, so that nothing is told twice. */
+  lastCaptchaSignature?: string | null;
+  lastCaptchaDocumentRevision?: number | null;
+  captchaWatchActive?: boolean;
+
+  /** What the last observation leaves to the next one of the same document. */
+  domState?: DomState | null;
+  syntheticSelectorIndexes?: Map<string, number>;
+  nextSyntheticSelectorIndex?: number;
+  syntheticSelectorDocumentRevision?: number;
+
   /** The user has pressed the pointer in this page while the agent was at work. */
   interventionPending: boolean;
   /** The target beside the page that the agent last brought forward. */
@@ -94,6 +105,17 @@ export interface PageDialog {
   url: string;
 }
 
+/** A text that speaks of such a test. */
+export interface CaptchaMatch {
+  source: 'url' | 'title' | 'pageText' | 'element';
+  pattern: string;
+  kind: 'behavioral' | 'transcribable';
+  text: string;
+  /** Of an element. */
+  index?: number;
+  tag?: string;
+}
+
 /** What the last look at the page found of a test that tells people from machines. */
 export interface CaptchaState {
   detected: boolean;
@@ -104,7 +126,7 @@ export interface CaptchaState {
   challengeId?: string;
   challengeStartedDocumentRevision?: number;
   documentRevision?: number;
-  matches?: unknown[];
+  matches?: CaptchaMatch[];
   requiresUserInput?: boolean;
 }
 

@@ -75,7 +75,7 @@ export const targetActionOperations = {
       this._assertTurnLasts(session, turn, 'waitForCaptcha');
       if (entry.retired) throw new BrowserRuntimeError('WORKBENCH_RETIRED', `The page of tab ${tabId} has gone`);
       // A page that can't be read is still being worked on.
-      await this._pollCaptchaState?.(entry).catch(() => {});
+      await this._pollCaptchaState(entry).catch(() => {});
     }
     return {
       waited,

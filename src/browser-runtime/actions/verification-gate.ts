@@ -54,7 +54,7 @@ export function isPersonNeeded(state: CaptchaState | undefined): state is Captch
 async function thenLookAgain(runtime: ElectronBrowserRuntime, tabId: string, operation: Operation): Promise<Fields> {
   const result = (await operation()) as Fields;
   try {
-    await runtime.observe?.(tabId, {});
+    await runtime.observe(tabId, {});
   } catch {
     // The page has been left all the same. The state stays as it was, so that the next action is held back.
   }

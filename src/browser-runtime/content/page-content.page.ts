@@ -62,7 +62,6 @@ export function extractPageContent(
     const writer = makeWriter(reader, { extractLinks, extractImages });
     const html = writer.html(document);
     const markdown = clean(writer.normalise(writer.markdown(root)));
-    // biome-ignore lint/performance/useDomNodeTextContent: only what is rendered counts
     const text = fold((root as HTMLElement).innerText || root.textContent);
     const content = { html, text, markdown: markdown.content }[format];
     return {

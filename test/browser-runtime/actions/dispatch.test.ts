@@ -12,7 +12,7 @@ const SLIDER: CaptchaState = {
   kind: 'behavioral',
   requiresUserInput: true,
   url: 'http://site/test',
-  matches: ['slider'],
+  matches: [{ source: 'title', pattern: 'geetest', kind: 'behavioral', text: 'slider' }],
 };
 
 /** A session with one tab, whose operations only note that they ran. */

@@ -1,0 +1,144 @@
+import { errorText } from '../../base/text.js';
+import {
+  type AccessibilitySummary,
+  buildDomDocumentElements,
+  buildEnhancedSnapshotState,
+  buildSnapshotElements,
+  type DomNode,
+  type DomState,
+  type EnhancedSnapshotState,
+  mergeAccessibility,
+  mergeObservedElements,
+  type ObservedElement,
+  type SnapshotCapture,
+  snapshotBelongsToTarget,
+  snapshotCaptureParams,
+} from '../dom/index.js';
+import type { ElectronBrowserRuntime } from '../runtime-host.js';
+import type { WorkbenchEntry } from '../workbench-entry.js';
+import { buildObserveExpression, buildPageMetadataExpression } from './collector.js';
+import type { InPageObservation } from './collector.page.js';
+
+/** Each of the three slow looks has a limit of its own, so that one that hangs leaves time for the others. */
+const LOOK_LIMIT_MS = 20_000;
+
+export interface DocumentViewOptions {
+  /** The frame of another site to look at; the tab's own page without it. */
+  frame?: { sessionId: string; url: string };
+  maxElements: number;
+  previousState?: DomState | null;
+  includeSnapshot: boolean;
+  includeAccessibility: boolean;
+  includeDomDocument: boolean;
+  includeJsListeners: boolean;
+}
+
+/** What one document shows, from all that tells of it. */
+export interface DocumentView {
+  page: Partial<InPageObservation>;
+  elements: ObservedElement[];
+  enhanced: EnhancedSnapshotState | null;
+  accessibility: AccessibilitySummary | null;
+  listeners: Set<number>;
+  snapshotStats: object | null;
+  domDocumentStats: object | null;
+  /** Why a part of the view is missing. */
+  errors: Partial<Record<'evaluate' | 'listeners' | 'accessibility' | 'snapshot' | 'domDocument', string>>;
+}
+
+/**
+ * Looks at one document. The looks that don't build on each other go out together; a snapshot comes first in the list of
+ * elements, then what the page itself tells, then what neither shows.
+ */
+export async function viewDocument(
+  runtime: ElectronBrowserRuntime,
+  entry: WorkbenchEntry,
+  options: DocumentViewOptions,
+): Promise<DocumentView> {
+  const { frame, maxElements, previousState, includeSnapshot } = options;
+  const { client } = entry;
+  const session = frame?.sessionId;
+  const errors: DocumentView['errors'] = {};
+  /** A look that fails costs only itself. */
+  const tolerant = <T>(look: keyof DocumentView['errors'], work: Promise<T> | false): Promise<T | null> =>
+    Promise.resolve(work || null).catch((error) => {
+      errors[look] = errorText(error);
+      return null;
+    });
+  const evaluate = async (expression: string) => {
+    const request = { expression, returnByValue: true, awaitPromise: true };
+    const { result } = await client.send('Runtime.evaluate', request, session, LOOK_LIMIT_MS);
+    return (result?.value ?? {}) as Partial<InPageObservation>;
+  };
+  const collect = () => evaluate(buildObserveExpression({ maxElements }));
+  const capture = () => client.send('DOMSnapshot.captureSnapshot', snapshotCaptureParams(), session, LOOK_LIMIT_MS);
+
+  const [evaluated, found, accessibility, captured, devicePixelRatio] = await Promise.all([
+    tolerant('evaluate', includeSnapshot ? evaluate(buildPageMetadataExpression()) : collect()),
+    tolerant('listeners', options.includeJsListeners && runtime._detectJsClickListenerBackendIds(entry, session)),
+    tolerant('accessibility', options.includeAccessibility && runtime._captureAccessibility(entry, session)),
+    tolerant('snapshot', includeSnapshot && capture()),
+    entry.isScaleEmulated ? realPixelRatio(entry).catch(() => null) : null,
+  ]);
+  // Without an answer of its own, nothing tells which document a frame shows.
+  if (frame && errors.evaluate) throw new Error(errors.evaluate);
+  let page = evaluated ?? {};
+  let elements = (Array.isArray(page.elements) ? page.elements : []) as ObservedElement[];
+  const merge = (first: ObservedElement[], second: ObservedElement[]) =>
+    mergeObservedElements(first, second, maxElements);
+  const listeners = found ?? new Set<number>();
+  const ratio = devicePixelRatio ?? (Number(page.devicePixelRatio) > 0 ? page.devicePixelRatio! : 1);
+  const facts = { maxElements, jsClickListenerBackendIds: listeners, devicePixelRatio: ratio };
+
+  let enhanced: EnhancedSnapshotState | null = null;
+  let snapshotStats: object | null = null;
+  const snapshot = captured as unknown as SnapshotCapture | null;
+  if (snapshot && (!frame || snapshotBelongsToTarget(snapshot, page.url || frame.url))) {
+    try {
+      enhanced = buildEnhancedSnapshotState(snapshot, { ...facts, previousState, accessibility });
+      const flat = enhanced.elements.length
+        ? null
+        : buildSnapshotElements(snapshot, { ...facts, startIndex: elements.length + 1 });
+      snapshotStats = (flat ?? enhanced).stats;
+      elements = merge((flat ?? enhanced).elements, elements);
+    } catch (error) {
+      errors.snapshot = errorText(error);
+    }
+  }
+
+  if (includeSnapshot && (errors.evaluate || !elements.length)) {
+    delete errors.evaluate;
+    const own = await tolerant('evaluate', collect());
+    elements = merge(elements, (own?.elements ?? []) as ObservedElement[]);
+    const known = Object.entries(page).filter(([, value]) => value !== undefined && value !== null && value !== '');
+    if (own) page = { ...own, ...Object.fromEntries(known) };
+  }
+
+  const { shadowOpenCount = 0, shadowClosedCount = 0, noLayoutFileInputCount = 0 } = enhanced?.stats ?? {};
+  const isIncomplete = !enhanced || shadowOpenCount > 0 || shadowClosedCount > 0 || noLayoutFileInputCount > 0;
+  let domDocumentStats: object | null = null;
+  if (options.includeDomDocument && isIncomplete) {
+    const document = await tolerant('domDocument', runtime._captureDomDocument(entry, session));
+    if (document) {
+      const supplement = buildDomDocumentElements(document as unknown as { root: DomNode }, {
+        startIndex: elements.length + 1,
+        maxElements,
+        previousState,
+        accessibility,
+        jsClickListenerBackendIds: listeners,
+        excludeBackendNodeIds: frame ? null : enhanced?.seenBackendNodeIds,
+      });
+      domDocumentStats = supplement.stats;
+      elements = merge(elements, supplement.elements);
+    }
+  }
+  if (accessibility) elements = mergeAccessibility(elements, accessibility);
+  return { page, elements, enhanced, accessibility, listeners, snapshotStats, domDocumentStats, errors };
+}
+
+/** The page is told another ratio, but the boxes of a capture stay in real pixels. */
+async function realPixelRatio({ client }: WorkbenchEntry): Promise<number | null> {
+  const { layoutViewport, cssLayoutViewport } = await client.send('Page.getLayoutMetrics');
+  const ratio = layoutViewport.clientWidth / cssLayoutViewport.clientWidth;
+  return Number.isFinite(ratio) && ratio > 0 ? ratio : null;
+}

@@ -1,0 +1,30 @@
+/** Runs in a page with the console's own functions and finds what listens for clicks. */
+export function findClickListeners(): Element[] {
+  const query = (globalThis as { getEventListeners?: (element: Element) => Record<string, unknown[]> })
+    .getEventListeners;
+  if (typeof query !== 'function') return [];
+  const most = 10_000;
+  const skipped = new Set(['html', 'body', 'head', 'meta', 'link', 'style', 'script', 'title']);
+  const elements: Element[] = [];
+  const walk = (root: Document | ShadowRoot) => {
+    for (const element of root.querySelectorAll('*')) {
+      if (elements.length > most) return;
+      elements.push(element);
+      if (element.shadowRoot) walk(element.shadowRoot);
+    }
+  };
+  walk(document);
+  if (elements.length > most) return [];
+  return elements.filter((element) => {
+    try {
+      if ((element as SVGElement).ownerSVGElement || skipped.has(element.tagName.toLowerCase())) return false;
+      const { width, height } = element.getBoundingClientRect();
+      if (width <= 0 || height <= 0) return false;
+      // Last, because it costs most.
+      const listeners = query(element);
+      return ['click', 'mousedown', 'mouseup', 'pointerdown', 'pointerup'].some((type) => listeners[type]?.length);
+    } catch {
+      return false;
+    }
+  });
+}

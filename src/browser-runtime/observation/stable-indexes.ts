@@ -1,0 +1,80 @@
+import type { ObservedElement } from '../dom/index.js';
+
+/** Beyond every id that the engine gives to an element. */
+export const SYNTHETIC_SELECTOR_INDEX_BASE = 0x80000000;
+
+/** Which elements without an id of their own in the page have got which index. */
+export interface SyntheticSelectorIndexState {
+  syntheticSelectorIndexes?: Map<string, number>;
+  nextSyntheticSelectorIndex?: number;
+}
+
+/** Gives each element the number by which the agent names it. It keeps that as long as it is there. */
+export const stableIndexOperations = {
+  _syntheticSelectorIdentity(element: ObservedElement): string {
+    const { source, backendNodeId, path, selector = '', framePath = [], rect } = element;
+    const scope = element.sessionId || element.frameId || element.targetId || 'main';
+    const id = isGiven(backendNodeId) ? Number(backendNodeId) : Number.NaN;
+    if (source === 'target-session' && Number.isFinite(id)) return `target:${scope}:backend:${id}`;
+    const place = JSON.stringify(path?.length ? path : { selector, framePath });
+    const box = [rect?.left ?? rect?.x, rect?.top ?? rect?.y, rect?.width, rect?.height];
+    const geometry = box.map((value) => (Number.isFinite(Number(value ?? Number.NaN)) ? Math.round(value!) : ''));
+    return `${source || 'in-page'}:${scope}:selector:${place}:${geometry.join(',')}`;
+  },
+
+  _assignStableSelectorIndexes(
+    state: SyntheticSelectorIndexState | null | undefined,
+    elements: ObservedElement[],
+  ): ObservedElement[] {
+    if (!state) return elements;
+    if (!(state.syntheticSelectorIndexes instanceof Map)) state.syntheticSelectorIndexes = new Map();
+    const registry = state.syntheticSelectorIndexes;
+    const taken = new Set<number>();
+    for (const element of elements) {
+      // The page itself knows the element by this number.
+      if (element.selector && !isGiven(element.selectorIndex) && Number.isFinite(Number(element.index))) {
+        element.selectorIndex = Number(element.index);
+      }
+      if (needsSyntheticIndex(element)) continue;
+      element.index = Number(element.backendNodeId);
+      taken.add(element.index);
+    }
+
+    let next = Math.max(SYNTHETIC_SELECTOR_INDEX_BASE, Number(state.nextSyntheticSelectorIndex) || 0);
+    const seen = new Map<string, number>();
+    const live = new Set<string>();
+    for (const element of elements) {
+      if (!element || !needsSyntheticIndex(element)) continue;
+      const own = this._syntheticSelectorIdentity(element);
+      const count = (seen.get(own) ?? 0) + 1;
+      seen.set(own, count);
+      const identity = count > 1 ? `${own}:duplicate:${count}` : own;
+      live.add(identity);
+      let index = registry.get(identity);
+      const isGood = Number.isSafeInteger(index) && index! >= SYNTHETIC_SELECTOR_INDEX_BASE && !taken.has(index!);
+      if (!isGood) {
+        while (taken.has(next) && next < Number.MAX_SAFE_INTEGER) next += 1;
+        index = next;
+        next += 1;
+        registry.set(identity, index);
+      }
+      element.index = index!;
+      taken.add(index!);
+    }
+    for (const identity of registry.keys()) if (!live.has(identity)) registry.delete(identity);
+    state.nextSyntheticSelectorIndex = next;
+    return elements;
+  },
+} satisfies Record<string, unknown> & ThisType<{ _syntheticSelectorIdentity(element: ObservedElement): string }>;
+
+export type StableIndexOperations = typeof stableIndexOperations;
+
+function isGiven(value: unknown): boolean {
+  return value !== undefined && value !== null && value !== '';
+}
+
+/** The ids of another process say nothing here. */
+function needsSyntheticIndex({ source, backendNodeId }: ObservedElement): boolean {
+  const id = isGiven(backendNodeId) ? Number(backendNodeId) : Number.NaN;
+  return source === 'target-session' || !Number.isSafeInteger(id) || id < 0;
+}

@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { type Site, startSite } from '../../harness/site.js';
+import { type Agent, startAgent } from '../agent.js';
+
+const frame = (id: string, path: string, host: string) =>
+  `<iframe id="${id}"></iframe><script>${id}.src = 'http://${host}:' + location.port + '${path}'</script>`;
+
+let agent: Agent;
+let site: Site;
+before(async () => {
+  site = await startSite({
+    '/shop': `<title>Shop</title><h1>Pens</h1>
+      <a href="/blue">Blue pen</a> <button id="buy">Buy</button> <button style="display: none">Hidden</button>
+      <div id="host"></div> ${frame('first', '/first', 'b.localhost')}
+      <input type="password" value="secret" aria-label="Code"><p>After the frame</p>
+      <script>host.attachShadow({ mode: 'closed' }).innerHTML = '<button>In the shadow</button>'</script>`,
+    '/first': `<p>First</p><button>One</button>${frame('second', '/second', 'c.localhost')}`,
+    '/second': `<p>Second</p><button>Two</button>${frame('third', '/third', 'd.localhost')}`,
+    '/third': '<p>Third</p><button>Three</button>',
+    '/hung': `<button>Here</button>${frame('stuck', '/stuck', 'e.localhost')}`,
+    '/stuck': '<button>Never</button><script>onload = () => { for (;;); }</script>',
+  });
+  agent = await startAgent();
+});
+after(async () => {
+  await agent.stop();
+  await site.close();
+});
+
+async function open(session: string, path: string) {
+  await agent.run('newTab', session, { url: site.url(path) });
+  await agent.run('settle', session);
+  return (params: object = {}) => agent.run('observe', session, params);
+}
+
+/** The number that stands at the words, or at what holds them. */
+function indexOf(text: string, words: string): number {
+  const lines = text.split('\n');
+  const above = lines.slice(0, lines.findIndex((line) => line.includes(words)) + 1);
+  return Number(above.findLast((line) => /\[\d+\]</.test(line))?.match(/\[(\d+)\]/)?.[1]);
+}
+
+test('a page reads in its order, its frames of other sites too, and each control has a number', async () => {
+  const observe = await open('shop', '/shop');
+  const compact = { domFormat: 'compact' };
+  const { text, elements, title, flatText, selectorGeneration } = await observe(compact);
+  assert.equal(title, 'Shop');
+  const order = [
+    'Pens',
+    'Blue pen',
+    'Buy',
+    'In the shadow',
+    'First',
+    'One',
+    'Second',
+    'Two',
+    'Third',
+    'Three',
+    'After the frame',
+  ];
+  const places = order.map((words) => text.indexOf(words));
+  assert.deepEqual(
+    places.toSorted((a, b) => a - b),
+    places,
+    text,
+  );
+  assert.ok(!places.includes(-1), text);
+  assert.doesNotMatch(text, /Hidden/);
+  const names = ['Blue pen', 'Buy', 'In the shadow', 'One', 'Two', 'Three'];
+  for (const name of names) assert.ok(indexOf(text, name) > 0, `${name} has no number:\n${text}`);
+  assert.match(flatText, /Three/);
+
+  // The page changes, and what was there keeps its number.
+  const { client } = agent.runtime.workbenches.get('shop')!;
+  const numbers = names.map((name) => indexOf(text, name));
+  for (let round = 0; round < 10; round++) {
+    await client.send('Runtime.evaluate', {
+      expression: `buy.before(Object.assign(document.createElement('button'), { textContent: 'New${round}' }))`,
+    });
+    const next = await observe(compact);
+    assert.deepEqual(
+      names.map((name) => indexOf(next.text, name)),
+      numbers,
+    );
+    assert.ok(!numbers.includes(indexOf(next.text, `New${round}`)));
+  }
+  assert.equal((await observe()).selectorGeneration, selectorGeneration + 11);
+  assert.equal(agent.runtime.workbenches.get('shop')!.selectorMap.get(numbers[1]!)?.tag, 'button');
+  assert.ok(elements.length >= names.length);
+});
+
+test('a frame that never answers costs only itself', async () => {
+  const observe = await open('hung', '/hung');
+  const { text, tabs } = await observe();
+  assert.ok(indexOf(text, 'Here') > 0, text);
+  assert.deepEqual(tabs, []);
+});
+
+test('an observation is of one document: whole, or of the next one, or an error', async () => {
+  const observe = await open('moving', '/shop');
+  const { client } = agent.runtime.workbenches.get('moving')!;
+  for (let round = 0; round < 5; round++) {
+    const path = round % 2 ? '/shop' : '/second';
+    const going = client.send('Runtime.evaluate', { expression: `location.href = '${path}'` }).catch(() => {});
+    const { status, body } = await agent.ask('observe', 'moving');
+    await going;
+    if (status !== 200) {
+      assert.equal(body.errorCode, 'STALE_DOCUMENT');
+      continue;
+    }
+    const { url, text, documentRevision } = body.result;
+    const other = new URL(url).pathname === '/shop' ? />Second|^\s*Second/m : /Blue pen/;
+    assert.doesNotMatch(text.split('|TARGET_FRAME')[0], other);
+    assert.ok(documentRevision > 0);
+  }
+  await agent.run('settle', 'moving');
+  assert.equal((await observe()).captcha.detected, false);
+});
+
+test('without a capture the page itself tells what it has', async () => {
+  const observe = await open('plain', '/third');
+  const result = await observe({ includeSnapshot: false, maxElements: 1 });
+  assert.equal(result.elements.length, 1);
+  assert.deepEqual([result.truncated, result.maxElements], [true, 1]);
+  assert.match(result.text, /\[\d+\]<button/);
+});
