@@ -1,3 +1,4 @@
+import { isTypeable } from './scroll-info.js';
 import type { AccessibilityEntry, AttributeMap, CapturedNodes, RareFlags, RareNumbers, RareStrings } from './types.js';
 
 type Strings = readonly string[] | undefined;
@@ -142,6 +143,7 @@ export function textFor(strings: Strings, nodes: CapturedNodes, nodeIndex: numbe
   return compact(parseRareString(strings, nodes.nodeValue, nodeIndex));
 }
 
+/** What a person calls a node. The value of a box to tick or of a list is for the form, so that its name comes first. */
 export function nodeText(
   strings: Strings,
   nodes: CapturedNodes,
@@ -150,8 +152,13 @@ export function nodeText(
   layoutInfo: { textIndex?: number | undefined } | null | undefined,
   accessibility: Pick<AccessibilityEntry, 'name'> | null | undefined,
 ): string {
-  return compact(
-    textFor(strings, nodes, nodeIndex, attributes) || readString(strings, layoutInfo?.textIndex) || accessibility?.name,
+  const name = compact(accessibility?.name);
+  const isNamed = nodes.nodeType?.[nodeIndex] === 1 && !isTypeable(nodeNameFor(strings, nodes, nodeIndex), attributes);
+  return (
+    (isNamed && name) ||
+    textFor(strings, nodes, nodeIndex, attributes) ||
+    compact(readString(strings, layoutInfo?.textIndex)) ||
+    name
   );
 }
 

@@ -211,6 +211,18 @@ describe('the state', () => {
     });
   });
 
+  it('calls what one chooses by its name, and a field by what is typed into it', () => {
+    const named = (tag: string, attributes: AttributeMap) => {
+      const facts = { role: '', name: 'Plan', value: '', attributes: {}, nodeId: '1', ignored: false } as const;
+      const accessibility = { byBackendNodeId: new Map([[1, { ...facts, backendNodeId: 1 }]]) };
+      return buildEnhancedSnapshotState(captureOf([element(tag, { attributes })]), { accessibility }).elements[0]?.text;
+    };
+    assert.equal(named('input', { type: 'checkbox', value: 'on' }), 'Plan');
+    assert.equal(named('a', { title: 'Opens the list' }), 'Plan');
+    assert.equal(named('input', { value: 'Free', 'aria-label': 'Plan' }), 'Plan');
+    assert.equal(named('input', { value: 'Free' }), 'Free');
+  });
+
   it('shows shadow roots that a capture does hold', () => {
     const root = (shadow: string, ...children: PageNode[]) => element('#document-fragment', { shadow }, ...children);
     const { text, stats } = stateOf(
