@@ -1,5 +1,6 @@
 import { formatCompoundComponents, normalizedAttributeSourceFor, optionTextsFrom } from './compound-components.js';
 import { compact } from './decoding.js';
+import { wordsInside } from './element-words.js';
 import { logicalChildrenFor } from './node-tree.js';
 import { indexMark, quotedFact } from './text-lines.js';
 import { isFrame, isShadowRoot, scrollSuffix, shadowHostMark, type TreeTextFormat } from './text-tree.js';
@@ -63,11 +64,7 @@ export function displayAttributesFor(node: SnapshotNode): string {
 }
 
 function textOfNode(node: SnapshotNode): string {
-  const text = compact(node.text, LONGEST_NODE_TEXT);
-  if (text || (node.attributes?.contenteditable ?? 'false') === 'false') return text;
-  // What is typed into a rich-text editor stands in text nodes alone.
-  const typed = logicalChildrenFor(node).filter((child) => child.nodeType === 3);
-  return compact(typed.map((child) => child.text).join(' '), LONGEST_NODE_TEXT);
+  return compact(node.text || (node.interactive && wordsInside(node, LONGEST_NODE_TEXT)), LONGEST_NODE_TEXT);
 }
 
 function markOf(node: SnapshotNode): string {

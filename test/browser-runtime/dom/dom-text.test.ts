@@ -194,11 +194,11 @@ describe('which nodes get a line', () => {
     // Real captures set the type on what lies in a shadow tree.
     const { enhanced, compact } = linesOf(
       node('x-a', host, both),
-      node('button', { index: 3, shadowRootType: 'open' }, [text('x')]),
+      node('button', { index: 3, shadowRootType: 'open' }, [text('·')]),
     );
     const open = ['Open Shadow', 'Closed Shadow', '\t[9]<button', 'Shadow End'];
     const written = (end: string) => open.map((line) => line.replace('<button', `<button${end}`));
-    assert.deepEqual(enhanced, ['|SHADOW(closed)|<x-a>', ...written('>').map((line) => `\t${line}`), '[3]<button>']);
+    assert.deepEqual(enhanced, ['|SHADOW(closed)|<x-a>', ...written('>').map((line) => `\t${line}`), '[3]<button>·']);
     assert.deepEqual(compact, [...written(' />'), '[3]<button />']);
   });
 
@@ -253,13 +253,16 @@ describe('which nodes get a line', () => {
 });
 
 describe('the words of a line', () => {
-  it('are cut, and come from the text nodes of an empty editor', () => {
-    const editor = (contenteditable: string) =>
-      node('div', { index: 3, attributes: { contenteditable } }, [text('Dear'), node('b'), text('all')]);
-    const shown = (one: SnapshotNode) => linesOf(one).enhanced[0];
-    assert.equal(shown(editor('')), '[3]<div>Dear all');
-    assert.equal(shown(editor('false')), '[3]<div contenteditable="false">');
-    assert.equal(shown(node('a', { index: 3, text: ` ${'x '.repeat(200)}` })), `[3]<a>${'x '.repeat(90)}`);
+  it('are cut, and come from what a nameless element holds', () => {
+    const shown = (details: object, ...children: SnapshotNode[]) =>
+      linesOf(node('div', { index: 3, ...details }, children)).enhanced[0]!.replace(/^.*?>/, '');
+    const icon = node('i', { attributes: { title: 'Bin' } });
+    const button = node('button', { index: 4, attributes: { title: 'Keep' } }, [text('Keep')]);
+    const hidden = { ...text('secret'), computedStyles: { visibility: 'hidden' } };
+    assert.equal(shown({}, icon, node('b', {}, [text('Delete')]), button, hidden, text('all')), 'Delete all');
+    assert.equal(shown({}, button, hidden, icon), 'Bin');
+    assert.equal(shown({ text: 'Trash' }, text('Delete')), 'Trash');
+    assert.equal(shown({ text: ` ${'x '.repeat(200)}` }), 'x '.repeat(90));
   });
 
   it('stand below an element in the compact text when nothing else says them', () => {

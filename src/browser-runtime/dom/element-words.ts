@@ -1,0 +1,26 @@
+import { isCssHiddenNode } from './layout.js';
+import type { SnapshotNode } from './types.js';
+
+/** What says what an element is when it holds no words, the best first. */
+const LABELS = ['aria-label', 'title', 'alt'];
+
+/**
+ * What an indexed element says where nothing names it: the words inside it, else the first label there. What other indexed
+ * elements inside say stands in their own lines, so that each word is read once. Stops after `enough` units.
+ */
+export function wordsInside(top: SnapshotNode, enough: number): string {
+  const words: string[] = [];
+  let units = 0;
+  let label = '';
+  const open = top.children.toReversed();
+  for (let node = open.pop(); node && units < enough; node = open.pop()) {
+    if (node.nodeType === 3 && node.text && !isCssHiddenNode(node)) {
+      words.push(node.text);
+      units += node.text.length + 1;
+    }
+    if (node.interactive) continue;
+    if (node.visible) label ||= LABELS.map((name) => node.attributes[name]?.trim()).find(Boolean) ?? '';
+    for (let at = node.children.length - 1; at >= 0; at--) open.push(node.children[at]!);
+  }
+  return words.join(' ') || label;
+}
