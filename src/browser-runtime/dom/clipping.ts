@@ -1,17 +1,28 @@
+import { _opacityHidden } from './layout.js';
 import type { Box } from './rect-union.js';
 import type { SnapshotNode } from './types.js';
 
-/** Where an element's content can show; null for anywhere. */
+/** Where content can show; null for anywhere. */
+type Clip = Box | null;
+
+/** Where an element's content can show. */
 interface Clips {
-  flow: Box | null;
+  flow: Clip;
   /** For content with `position: absolute`, which only the elements that it is placed by cut off. */
-  placed: Box | null;
+  placed: Clip;
 }
 
-const ANYWHERE: Clips = { flow: null, placed: null };
+interface ClipRules {
+  page: Clip;
+  /** For what is fixed to the window. */
+  window: Clip;
+  /** Where the content of a node can show that itself can show in `around`. */
+  inside: (node: SnapshotNode, around: Clip) => Clip;
+}
+
 const NOWHERE: Box = { left: 0, top: 0, right: 0, bottom: 0 };
 
-function overlap(a: Box, b: Box | null): Box {
+function overlap(a: Box, b: Clip): Box {
   if (!b) return a;
   const left = Math.max(a.left, b.left);
   const top = Math.max(a.top, b.top);
@@ -20,28 +31,104 @@ function overlap(a: Box, b: Box | null): Box {
   return left < right && top < bottom ? { left, top, right, bottom } : NOWHERE;
 }
 
-/** The overflow of `html` and `body` belongs to the window. */
-function cutsContent({ tag, computedStyles: { overflow } }: SnapshotNode): boolean {
-  return Boolean(overflow) && overflow !== 'visible' && tag !== 'html' && tag !== 'body';
+/** Inline boxes can't cut, and the overflow of `html` and `body` belongs to the window. */
+function cutsContent({ tag, computedStyles: { overflow, display } }: SnapshotNode): boolean {
+  return Boolean(overflow) && overflow !== 'visible' && display !== 'inline' && tag !== 'html' && tag !== 'body';
+}
+
+/** Tells of each node where it and its content can show. Takes nodes in document order. */
+function followClips(
+  ordered: readonly SnapshotNode[],
+  { page, window, inside }: ClipRules,
+  tell: (node: SnapshotNode, clip: Clip, within: Clip) => void,
+): void {
+  const top: Clips = { flow: page, placed: page };
+  const clipsIn = new Array<Clips | undefined>(ordered.length);
+  for (const node of ordered) {
+    const around = (node.parent && clipsIn[node.parent.nodeIndex]) ?? top;
+    // The styles of a text are those of its element.
+    const position = (node.nodeType === 1 && node.computedStyles.position) || 'static';
+    const clip = position === 'fixed' ? window : position === 'absolute' ? around.placed : around.flow;
+    const flow = node.nodeType === 1 && cutsContent(node) ? inside(node, clip) : clip;
+    tell(node, clip, flow);
+    if (!node.children.length) continue;
+    const placed = position === 'static' ? around.placed : flow;
+    clipsIn[node.nodeIndex] = flow === around.flow && placed === around.placed ? around : { flow, placed };
+  }
+}
+
+/** What is left to see of the nodes that elements around them cut off now, scrolled as they are. */
+export function clippedBoxes(ordered: readonly SnapshotNode[]): Map<SnapshotNode, Box> {
+  const boxes = new Map<SnapshotNode, Box>();
+  const inside = ({ rect }: SnapshotNode, around: Clip) => overlap(rect ?? NOWHERE, around);
+  followClips(ordered, { page: null, window: null, inside }, (node, clip) => {
+    if (clip && node.rect) boxes.set(node, overlap(node.rect, clip));
+  });
+  return boxes;
+}
+
+const SCROLLING = new Set(['auto', 'scroll', 'overlay']);
+
+/** Where the content of an element can be brought by scrolling. */
+function reachableInside({ rect, computedStyles: styles }: SnapshotNode, around: Clip): Box {
+  const seen = overlap(rect ?? NOWHERE, around);
+  if (seen === NOWHERE) return NOWHERE;
+  const across = SCROLLING.has(styles['overflow-x'] || styles.overflow || '');
+  const down = SCROLLING.has(styles['overflow-y'] || styles.overflow || '');
+  return {
+    left: across ? Number.NEGATIVE_INFINITY : seen.left,
+    right: across ? Number.POSITIVE_INFINITY : seen.right,
+    top: down ? Number.NEGATIVE_INFINITY : seen.top,
+    bottom: down ? Number.POSITIVE_INFINITY : seen.bottom,
+  };
+}
+
+/** Pages push these away and draw them by their labels, which stay where the box belongs. */
+const DRAWN_BY_LABELS = new Set(['checkbox', 'radio', 'file']);
+
+/** Code editors type into a text area alone in an empty box. */
+function standsAlone({ parent }: SnapshotNode): boolean {
+  // At most a blank before and after it.
+  return (
+    !!parent && parent.children.length <= 3 && parent.children.filter(({ nodeType }) => nodeType === 1).length === 1
+  );
+}
+
+/** Where a document can be scrolled to, and what of it the window shows now. */
+export interface DocumentView {
+  page: Box;
+  window: Box | null;
+}
+
+/** Right-to-left pages grow to the left. */
+export function viewOf(ordered: readonly SnapshotNode[], scrolled: { left: number; top: number }): DocumentView {
+  const far = Number.POSITIVE_INFINITY;
+  const size = ordered[0]?.nodeType === 9 ? ordered[0].rect : null;
+  const html = ordered[0]?.children.find(({ tag }) => tag === 'html');
+  const body = html?.children.find(({ tag }) => tag === 'body');
+  const growsLeft = [html, body].some((node) => node?.attributes.dir?.toLowerCase() === 'rtl');
+  const { left, top } = scrolled;
+  return {
+    page: { left: growsLeft ? -far : 0, top: 0, right: growsLeft && size ? size.width : far, bottom: far },
+    window: size && { left, top, right: left + size.width, bottom: top + size.height },
+  };
 }
 
 /**
- * What is left to see of the nodes that elements around them cut off, such as the rows of a closed menu. Takes nodes in
- * document order.
+ * Marks what nobody can get to see by scrolling, although its own styles show it: rows of closed menus, drawers beside the
+ * window, skip links above the page, and all that an element of no opacity holds. Takes nodes in document order.
  */
-export function clippedBoxes(ordered: readonly SnapshotNode[]): Map<SnapshotNode, Box> {
-  const boxes = new Map<SnapshotNode, Box>();
-  const clipsIn = new Map<SnapshotNode, Clips>();
-  for (const node of ordered) {
-    const around = (node.parent && clipsIn.get(node.parent)) ?? ANYWHERE;
-    // The styles of a text are those of its element.
-    const position = (node.nodeType === 1 && node.computedStyles.position) || 'static';
-    const clip = position === 'fixed' ? null : position === 'absolute' ? around.placed : around.flow;
-    if (clip && node.rect) boxes.set(node, overlap(node.rect, clip));
-    if (!node.children.length) continue;
-    const flow = cutsContent(node) ? overlap(node.rect ?? NOWHERE, clip) : clip;
-    const placed = position === 'static' ? around.placed : flow;
-    if (flow || placed) clipsIn.set(node, flow === around.flow && placed === around.placed ? around : { flow, placed });
-  }
-  return boxes;
+export function markOutOfSight(ordered: readonly SnapshotNode[], view: DocumentView): void {
+  const isFaded = new Uint8Array(ordered.length);
+  followClips(ordered, { ...view, inside: reachableInside }, (node, clip, within) => {
+    const { parent, rect, tag } = node;
+    if (parent && (isFaded[parent.nodeIndex] || _opacityHidden(parent.computedStyles))) isFaded[node.nodeIndex] = 1;
+    if (node.nodeType !== 1) return;
+    if (isFaded[node.nodeIndex]) node.outOfSight = true;
+    else if (tag === 'input' && DRAWN_BY_LABELS.has(node.type)) node.outOfSight = Boolean(parent?.outOfSight);
+    else if (tag === 'textarea' && standsAlone(node)) node.outOfSight = Boolean(parent?.parent?.outOfSight);
+    else if (rect) node.outOfSight = clip !== null && overlap(rect, clip) === NOWHERE;
+    else node.outOfSight = within === NOWHERE || Boolean(parent?.outOfSight);
+    if (node.outOfSight) node.visible = false;
+  });
 }

@@ -57,8 +57,10 @@ export function markIframeContentVisibility(
 ): number {
   const views: FrameView[] = [];
   const lookInto = ({ ordered, scrollTop }: SnapshotDocument, within: readonly FrameView[]) => {
+    const isHidden = within.at(-1)?.frame.outOfSight ?? false;
     for (const node of ordered) {
-      if (within.length) markHidden(node, scrollTop, within);
+      if (isHidden) hide(node);
+      else if (within.length) markHidden(node, scrollTop, within);
       if (!node.contentDocument) continue;
       const view: FrameView = { frame: node, height: node.rect?.height ?? 0, hints: [], hidesContent: false };
       views.push(view);
@@ -76,8 +78,13 @@ export function markIframeContentVisibility(
   return count;
 }
 
+function hide(node: SnapshotNode): void {
+  node.visible = false;
+  node.outOfSight = true;
+}
+
 function markHidden(node: SnapshotNode, scrollTop: number, within: readonly FrameView[]): void {
-  if (node.nodeType !== 1 || !node.rect || isCssHiddenNode(node)) return;
+  if (node.nodeType !== 1 || !node.rect || node.outOfSight || isCssHiddenNode(node)) return;
   const top = node.rect.top - scrollTop;
   const bottom = node.rect.bottom - scrollTop;
   let signal: boolean | undefined;

@@ -1,4 +1,5 @@
 import { OBSERVE_COMPUTED_STYLES } from './capture.js';
+import { markOutOfSight, viewOf } from './clipping.js';
 import {
   applyLiveFormState,
   attributesFromPairs,
@@ -62,7 +63,10 @@ export function buildDocuments(capture: SnapshotCapture | null | undefined, fact
       hasDisplayDescendant: false,
     };
     const scrollTop = toCssPixels(document.scrollOffsetY, facts.devicePixelRatio) || 0;
-    return { index, scrollTop, root, documentRoots, nodes, ordered: parentsFirst(documentRoots) };
+    const scrollLeft = toCssPixels(document.scrollOffsetX, facts.devicePixelRatio) || 0;
+    const ordered = parentsFirst(documentRoots);
+    markOutOfSight(ordered, viewOf(ordered, { left: scrollLeft, top: scrollTop }));
+    return { index, scrollTop, root, documentRoots, nodes, ordered };
   });
   return { builtDocuments, seenBackendNodeIds };
 }
@@ -117,7 +121,9 @@ function buildNode(reader: NodeReader, nodeIndex: number): SnapshotNode {
     rawText: nodeType === 3 ? nodeValue(reader, nodeIndex) : '',
     attributes,
     rect,
-    visible: isElement && rect !== null && !isHiddenByStyle(layoutInfo),
+    // The capture gives what styles add before and after an element as elements of such names.
+    visible: isElement && rect !== null && !isHiddenByStyle(layoutInfo) && !tag.startsWith('::'),
+    outOfSight: false,
     interactive: false,
     disabled: isDisabled(attributes),
     readonly: isReadonly(attributes),

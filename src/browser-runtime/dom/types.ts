@@ -198,6 +198,8 @@ export interface SnapshotNode {
   attributes: AttributeMap;
   rect: ElementRect | null;
   visible: boolean;
+  /** Nobody can get to see it, although its own styles show it. */
+  outOfSight: boolean;
   /** Once the builder is done: exactly when `index` is set. */
   interactive: boolean;
   disabled: boolean;
@@ -378,6 +380,7 @@ export interface CapturedDocument {
   documentURL?: number;
   frameId?: number;
   /** In device pixels, as the boxes are. */
+  scrollOffsetX?: number;
   scrollOffsetY?: number;
   nodes?: CapturedNodes;
   layout?: CapturedLayout;

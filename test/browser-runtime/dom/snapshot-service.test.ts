@@ -128,13 +128,62 @@ describe('what other elements hide', () => {
     }
   });
 
+  it('what nobody can get to see has no index', () => {
+    type Styles = Record<string, string>;
+    const button = (box: PageNode['box'], styles: Styles = {}) => element('button', { box: box!, styles });
+    const box = (styles: Styles, ...children: PageNode[]) =>
+      element('div', { box: [0, 100, 100, 50], styles }, ...children);
+    const below: PageNode['box'] = [0, 200, 100, 20];
+    const input = (type: string) => element('input', { attributes: { type }, box: [-9999, 0, 10, 10] });
+    const textarea = element('textarea', { box: below });
+    const editor = element('div', { box: [0, 0, 0, 0], styles: { overflow: 'hidden' } }, textarea);
+    const cases: [string, boolean, PageNode][] = [
+      ['in a transparent element', false, box({ opacity: '0' }, element('p', {}, button([0, 100, 50, 20])))],
+      ['in a closed menu', false, box({ overflow: 'hidden' }, button(below))],
+      [
+        'in a menu of no height',
+        false,
+        element('ul', { box: [0, 100, 100, 0], styles: { overflow: 'hidden' } }, button(below)),
+      ],
+      ['half in a menu', true, box({ overflow: 'hidden' }, button([0, 140, 50, 20]))],
+      ['further down a list', true, box({ overflow: 'auto' }, button(below))],
+      [
+        'down a list, beside it',
+        false,
+        box({ 'overflow-x': 'hidden', 'overflow-y': 'auto', overflow: 'hidden auto' }, button([200, 200, 50, 20])),
+      ],
+      ['down a list in a clipped box', true, box({ overflow: 'clip' }, box({ overflow: 'auto' }, button(below)))],
+      ['placed by the page', true, box({ overflow: 'hidden' }, button(below, { position: 'absolute' }))],
+      ['above the page', false, button([0, -20, 100, 20])],
+      ['left of the page', false, button([-999, 0, 100, 20])],
+      ['below the window', true, button([0, 900, 100, 20])],
+      ['fixed below the window', false, box({ position: 'fixed' }, button([0, 900, 100, 20]))],
+      ['fixed in the window', true, box({ position: 'fixed' }, button([0, 700, 100, 20]))],
+      ['a box that its label draws', true, input('checkbox')],
+      ['a field out of reach', false, input('text')],
+      ['a text area that a code editor types into', true, editor],
+    ];
+    for (const [name, isSeen, node] of cases) {
+      const page = element('#document', { box: [0, 0, 1000, 600] }, element('html', {}, element('body', {}, node)));
+      const capture = captureOf([page]);
+      capture.documents![0]!.scrollOffsetY = 200;
+      assert.equal(buildEnhancedSnapshotState(capture).elements.length, isSeen ? 1 : 0, name);
+    }
+  });
+
+  it('right-to-left pages grow to the left', () => {
+    const at = (left: number) => element('button', { attributes: { id: `${left}` }, box: [left, 0, 50, 20] });
+    const page = element('html', { attributes: { dir: 'rtl' } }, element('body', {}, at(-500), at(0), at(1500)));
+    assert.deepEqual(indexed(element('#document', { box: [0, 0, 1000, 600] }, page)), ['-500', '0']);
+  });
+
   it("what lies outside an iframe's viewport is told on the iframe, for outer and inner frames", () => {
     const at = (top: number, name: string) => element('button', { text: name, box: [0, top, 80, 20] });
     const frame = (content: number, height: number) => element('iframe', { content, box: [0, 0, 300, height] });
     const below = Array.from({ length: 12 }, (_, row) => at(900 - 20 * row, `B${row}`));
     const capture = captureOf(
       [frame(1, 200)],
-      [at(-20, 'above'), at(190, 'edge'), frame(2, 150)],
+      [at(-20, 'out of reach'), at(190, 'edge'), frame(2, 150)],
       [at(30, 'in'), at(170, 'low'), ...below],
     );
     const { traversalRoots, elements, stats } = buildEnhancedSnapshotState(capture);
@@ -145,8 +194,8 @@ describe('what other elements hide', () => {
     const hints = traversalRoots[0]!.hiddenElementsInfo;
     assert.equal(hints.length, 10);
     assert.deepEqual(hints.slice(0, 2), [
-      { tag: 'button', text: 'above', pages: -0.1 },
       { tag: 'button', text: 'B11', pages: 3.4 },
+      { tag: 'button', text: 'B10', pages: 3.5 },
     ]);
     assert.equal(stats.hiddenIframeElementCount, 20);
   });

@@ -22,6 +22,7 @@ export function node(tag: string, details: NodeDetails = {}, children: SnapshotN
     attributes: {},
     rect: null,
     visible: true,
+    outOfSight: false,
     interactive: marks.index !== undefined,
     disabled: false,
     readonly: false,
