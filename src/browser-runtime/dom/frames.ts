@@ -1,6 +1,5 @@
 import { compact } from './decoding.js';
 import { hasInteractionSignal } from './interactive.js';
-import { isCssHiddenNode } from './layout.js';
 import { tenths } from './scroll-info.js';
 import { isFrame, isShadowRoot } from './text-tree.js';
 import type { HiddenElementInfo, SnapshotDocument, SnapshotNode } from './types.js';
@@ -84,7 +83,7 @@ function hide(node: SnapshotNode): void {
 }
 
 function markHidden(node: SnapshotNode, scrollTop: number, within: readonly FrameView[]): void {
-  if (node.nodeType !== 1 || !node.rect || node.outOfSight || isCssHiddenNode(node)) return;
+  if (!node.visible || !node.rect) return;
   const top = node.rect.top - scrollTop;
   const bottom = node.rect.bottom - scrollTop;
   let signal: boolean | undefined;

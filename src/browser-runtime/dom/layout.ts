@@ -98,3 +98,13 @@ export function isHiddenByStyle(layoutInfo: Pick<LayoutInfo, 'computedStyles'> |
 export function isCssHiddenNode(node: Pick<SnapshotNode, 'computedStyles'> | null | undefined): boolean {
   return isHiddenByStyle(node);
 }
+
+/** Pages make a box to tick transparent and draw it by its label, which takes the click. */
+export function isDrawnByLabel({
+  tag,
+  type,
+  computedStyles: styles,
+}: Pick<SnapshotNode, 'tag' | 'type' | 'computedStyles'>): boolean {
+  if (tag !== 'input' || (type !== 'checkbox' && type !== 'radio')) return false;
+  return _opacityHidden(styles) && !isHiddenByStyle({ computedStyles: { ...styles, opacity: '' } });
+}

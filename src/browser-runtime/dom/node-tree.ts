@@ -15,7 +15,7 @@ import {
   shadowRootTypeFor,
   typedValue,
 } from './decoding.js';
-import { buildLayoutLookup, isHiddenByStyle, type LayoutLookup, toCssPixels } from './layout.js';
+import { buildLayoutLookup, isDrawnByLabel, isHiddenByStyle, type LayoutLookup, toCssPixels } from './layout.js';
 import { capabilitiesFor, scrollInfoFor } from './scroll-info.js';
 import type {
   AccessibilityEntry,
@@ -110,26 +110,29 @@ function buildNode(reader: NodeReader, nodeIndex: number): SnapshotNode {
   const layoutInfo = reader.layout.get(nodeIndex);
   const rect = layoutInfo?.bounds ?? null;
   const attributes = attributesOf(reader, nodeIndex, tag, accessibility);
+  const type = (attributes.type ?? '').toLowerCase();
+  const computedStyles = layoutInfo?.computedStyles ?? NO_STYLES;
+  // The capture gives what styles add before and after an element as elements of such names.
+  const isShown = isElement && !tag.startsWith('::') && !isHiddenByStyle(layoutInfo);
   return {
     nodeIndex,
     nodeType,
     nodeTypeName: typeName,
     tag,
     role: attributes.role ?? '',
-    type: (attributes.type ?? '').toLowerCase(),
+    type,
     text: nodeText(strings, nodes, nodeIndex, attributes, layoutInfo, accessibility),
     rawText: nodeType === 3 ? nodeValue(reader, nodeIndex) : '',
     attributes,
     rect,
-    // The capture gives what styles add before and after an element as elements of such names.
-    visible: isElement && rect !== null && !isHiddenByStyle(layoutInfo) && !tag.startsWith('::'),
+    visible: rect !== null && (isShown || isDrawnByLabel({ tag, type, computedStyles })),
     outOfSight: false,
     interactive: false,
     disabled: isDisabled(attributes),
     readonly: isReadonly(attributes),
     capabilities: isElement ? capabilitiesFor(tag, attributes, layoutInfo) : NO_CAPABILITIES,
     scrollInfo: isElement ? scrollInfoFor(layoutInfo) : null,
-    computedStyles: layoutInfo?.computedStyles ?? NO_STYLES,
+    computedStyles,
     backendNodeId,
     frameId: reader.frameId,
     documentUrl: reader.documentUrl,

@@ -1,6 +1,7 @@
 import { clippedBoxes } from './clipping.js';
-import { RectUnion } from './rect-union.js';
-import type { EnhancedSnapshotStats, SnapshotNode } from './types.js';
+import { isDrawnByLabel } from './layout.js';
+import { RectUnion, type Span } from './rect-union.js';
+import type { ElementRect, EnhancedSnapshotStats, SnapshotDocument, SnapshotNode } from './types.js';
 
 const LEAST_COVERING_OPACITY = 0.8;
 
@@ -11,33 +12,60 @@ export function shouldAddToPaintUnion({ computedStyles }: Pick<SnapshotNode, 'co
   return background !== 'transparent' && background !== 'rgba(0, 0, 0, 0)';
 }
 
-/** Marks the nodes of one document, given in order, that are wholly covered by what is painted above them. */
+interface Painted {
+  node: SnapshotNode;
+  /** What has to be covered for the node to be. */
+  rect: ElementRect;
+  /** The places of what is there, with all it holds, in the document's order. */
+  own: Span;
+}
+
+/** The nodes that are painted, the topmost layer first, each layer in document order. */
+function layersOf({ nodes, ordered }: Pick<SnapshotDocument, 'nodes' | 'ordered'>): Painted[][] {
+  const sizes = new Uint32Array(nodes.length).fill(1);
+  for (let at = ordered.length - 1; at >= 0; at--) {
+    const { nodeIndex, parent } = ordered[at]!;
+    if (parent) sizes[parent.nodeIndex]! += sizes[nodeIndex]!;
+  }
+  const places = new Uint32Array(nodes.length);
+  const layers = new Map<number, Painted[]>();
+  for (const [place, node] of ordered.entries()) {
+    places[node.nodeIndex] = place;
+    // The picture of such a box lies over it, within the element around both.
+    const shown = isDrawnByLabel(node) && node.parent?.rect ? node.parent : node;
+    const order = shown.paintOrder === null ? Number.NaN : Number(shown.paintOrder);
+    if (!shown.rect || !Number.isFinite(order)) continue;
+    const from = places[shown.nodeIndex]!;
+    const painted = { node, rect: shown.rect, own: { from, to: from + sizes[shown.nodeIndex]! } };
+    const layer = layers.get(order);
+    if (layer) layer.push(painted);
+    else layers.set(order, [painted]);
+  }
+  return [...layers].sort(([a], [b]) => b - a).map(([, layer]) => layer);
+}
+
+/**
+ * Marks the nodes of one document that are wholly covered by what is painted above them. What a control holds never covers
+ * it: a click there is a click on the control. Needs the marks of interactive elements.
+ */
 export function applyPaintOrderFiltering(
-  nodes: readonly SnapshotNode[],
+  document: Pick<SnapshotDocument, 'nodes' | 'ordered'>,
   stats: Pick<EnhancedSnapshotStats, 'ignoredByPaintOrderCount'>,
 ): void {
-  const layers = new Map<number, SnapshotNode[]>();
-  for (const node of nodes) {
-    const order = node.paintOrder === null ? Number.NaN : Number(node.paintOrder);
-    if (!node.rect || !Number.isFinite(order)) continue;
-    const layer = layers.get(order);
-    if (layer) layer.push(node);
-    else layers.set(order, [node]);
-  }
-  const clipped = clippedBoxes(nodes);
+  const clipped = clippedBoxes(document.ordered);
   const union = new RectUnion();
-  const topFirst = [...layers].sort(([a], [b]) => b - a).map(([, layer]) => layer);
+  const topFirst = layersOf(document);
   for (const [at, layer] of topFirst.entries()) {
-    for (const node of layer) {
-      if (!union.contains(node.rect!)) continue;
+    for (const { node, rect, own } of layer) {
+      if (!union.contains(rect, node.interactive ? own : undefined)) continue;
       node.ignoredByPaintOrder = true;
       stats.ignoredByPaintOrderCount++;
     }
     // Nodes of one layer never cover each other, and nothing lies below the last, which is most of a page.
     if (at === topFirst.length - 1) break;
-    for (const node of layer) {
-      const box = clipped.get(node) ?? node.rect!;
-      if (box.left < box.right && shouldAddToPaintUnion(node)) union.add(box);
+    for (const { node, rect, own } of layer) {
+      const box = clipped.get(node) ?? rect;
+      if (box.left < box.right && shouldAddToPaintUnion(node)) union.add(box, own.from);
     }
   }
 }

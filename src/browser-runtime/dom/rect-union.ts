@@ -6,6 +6,12 @@ export interface Box {
   bottom: number;
 }
 
+/** Places in the order of a document, the last one left out. */
+export interface Span {
+  from: number;
+  to: number;
+}
+
 /** Height of the strips by which boxes are found, in CSS pixels: about a line of controls. */
 const BAND = 64;
 /** A box across more strips than this is looked at for every question instead. */
@@ -31,11 +37,14 @@ export function splitRectDifference(a: Box, b: Box): Box[] {
 }
 
 /**
- * The area that a growing set of boxes covers, held as boxes that do not overlap. It stops growing at `maxRects`, which
- * is looked at before each addition only, and answers "not covered" once a page has asked for too much work.
+ * The area that a growing set of boxes covers, held as boxes that do not overlap: what is added first keeps its place. It
+ * stops growing at `maxRects`, which is looked at before each addition only, and answers "not covered" once a page has
+ * asked for too much work.
  */
 export class RectUnion {
   readonly rects: Box[] = [];
+  /** Whose each box is. */
+  readonly #owners: number[] = [];
   readonly #bands = new Map<number, number[]>();
   /** Boxes too tall for the strips. */
   readonly #tall: number[] = [];
@@ -43,12 +52,15 @@ export class RectUnion {
 
   constructor(readonly maxRects = 5000) {}
 
-  /** Whether the boxes together cover the whole of `rect`. */
-  contains(rect: Box): boolean {
+  /** Whether the boxes together cover the whole of `rect`, and none there has an owner in `own`. */
+  contains(rect: Box, own?: Span): boolean {
     const open: Box[] = [rect];
     for (let part = open.pop(); part; part = open.pop()) {
-      const cover = this.#at(part.left, part.top);
-      if (!cover) return false;
+      const id = this.#at(part.left, part.top);
+      if (id === undefined) return false;
+      const owner = this.#owners[id]!;
+      if (own && own.from <= owner && owner < own.to) return false;
+      const cover = this.rects[id]!;
       if (cover.bottom < part.bottom) open.push({ ...edges(part), top: cover.bottom });
       if (cover.right < part.right)
         open.push({ ...edges(part), left: cover.right, bottom: Math.min(part.bottom, cover.bottom) });
@@ -57,7 +69,7 @@ export class RectUnion {
   }
 
   /** Returns whether the union grew. */
-  add(rect: Box): boolean {
+  add(rect: Box, owner = -1): boolean {
     if (this.rects.length >= this.maxRects || this.#comparisons > MAX_COMPARISONS || this.contains(rect)) return false;
     const cutters = this.#intersecting(rect);
     const open = [{ part: edges(rect), from: 0 }];
@@ -72,12 +84,13 @@ export class RectUnion {
       else
         for (const piece of splitRectDifference(part, cutters[at]!).reverse()) open.push({ part: piece, from: at + 1 });
     }
-    for (const part of added) this.#store(part);
+    for (const part of added) this.#store(part, owner);
     return added.length > 0;
   }
 
-  #store(rect: Box): void {
+  #store(rect: Box, owner: number): void {
     const id = this.rects.push(rect) - 1;
+    this.#owners.push(owner);
     const { first, last } = bandsOf(rect);
     if (last - first >= MAX_BANDS) {
       this.#tall.push(id);
@@ -91,13 +104,13 @@ export class RectUnion {
   }
 
   /** The box over the area just right of and below a point. */
-  #at(x: number, y: number): Box | undefined {
+  #at(x: number, y: number): number | undefined {
     for (const ids of [this.#bands.get(Math.floor(y / BAND)) ?? [], this.#tall]) {
       this.#comparisons += ids.length;
       if (this.#comparisons > MAX_COMPARISONS) return undefined;
       for (const id of ids) {
         const rect = this.rects[id]!;
-        if (rect.left <= x && x < rect.right && rect.top <= y && y < rect.bottom) return rect;
+        if (rect.left <= x && x < rect.right && rect.top <= y && y < rect.bottom) return id;
       }
     }
     return undefined;

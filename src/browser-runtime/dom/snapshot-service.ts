@@ -90,7 +90,7 @@ function markDocument(document: SnapshotDocument, stats: EnhancedSnapshotStats):
     node.isCompoundComponent = true;
     stats.compoundComponentCount++;
   }
-  applyPaintOrderFiltering(document.ordered, stats);
+  applyPaintOrderFiltering(document, stats);
   applyContainmentPruning(document, stats);
 }
 

@@ -128,6 +128,26 @@ describe('what other elements hide', () => {
     }
   });
 
+  it('what a control holds never covers it', () => {
+    const card = (id: string, paint: number) => element('div', { attributes: { id }, paint });
+    const link = element('a', { attributes: { id: 'offer' } }, card('card', 2));
+    assert.deepEqual(indexed(link), ['offer']);
+    assert.deepEqual(indexed(link, card('sheet', 3)), []);
+    assert.deepEqual(indexed(link, card('behind the card', 1)), ['offer']);
+  });
+
+  it('a box that its label draws can be ticked, unless both are covered', () => {
+    const box = (type: string, styles = {}) =>
+      element('input', { attributes: { type }, paint: 1, styles: { opacity: '0', ...styles } });
+    const option = (input: PageNode) =>
+      element('div', { paint: 2 }, input, element('label', { attributes: { for: 'x' }, paint: 3 }));
+    const sheet = element('div', { paint: 4 });
+    for (const type of ['checkbox', 'radio']) assert.deepEqual(indexed(option(box(type))), ['input'], type);
+    assert.deepEqual(indexed(option(box('text'))), []);
+    assert.deepEqual(indexed(option(box('radio', { visibility: 'hidden' }))), []);
+    assert.deepEqual(indexed(option(box('checkbox')), sheet), []);
+  });
+
   it('what nobody can get to see has no index', () => {
     type Styles = Record<string, string>;
     const button = (box: PageNode['box'], styles: Styles = {}) => element('button', { box: box!, styles });
