@@ -14,6 +14,8 @@ export async function endHungScript(session: ProtocolSession): Promise<boolean> 
   session.send('Runtime.terminateExecution').catch(() => {
     // Another page in the same process has asked for it a moment ago, or this one has gone.
   });
+  // One answer comes through as the script ends, also from a page that hangs again at once.
+  if (!(await answers(session, LAST_PATIENCE))) return false;
   await new Promise((resolve) => setTimeout(resolve, RELAPSE));
   return answers(session, LAST_PATIENCE);
 }
