@@ -1,6 +1,7 @@
 import { formatCompoundComponents, normalizedAttributeSourceFor, optionTextsFrom } from './compound-components.js';
 import { compact } from './decoding.js';
 import { wordsInside } from './element-words.js';
+import { isEditable } from './interactive.js';
 import { logicalChildrenFor } from './node-tree.js';
 import { indexMark, quotedFact } from './text-lines.js';
 import { isFrame, isShadowRoot, scrollSuffix, shadowHostMark, type TreeTextFormat } from './text-tree.js';
@@ -34,10 +35,12 @@ const SHOWN_ATTRIBUTES = [
 export function shouldDisplayNode(node: SnapshotNode | null | undefined): boolean {
   if (!node || node.nodeType === 9 || NEVER_SHOWN_TAGS.has(node.tag)) return false;
   if (isShadowRoot(node)) return true;
-  if (node.tag === 'html' || node.tag === 'body') return node.interactive && Boolean(node.capabilities.scrollable);
+  if (node.tag === 'html' || node.tag === 'body')
+    return node.interactive && (Boolean(node.capabilities.scrollable) || isEditable(node.attributes));
   if (node.isShadowHost) return true;
   if (node.excludedByParent || node.ignoredByPaintOrder) return false;
-  return node.interactive || isFrame(node) || (STRUCTURAL_TAGS.has(node.tag) && Boolean(node.text));
+  if (node.interactive || isFrame(node)) return true;
+  return STRUCTURAL_TAGS.has(node.tag) && node.visible && Boolean(node.text);
 }
 
 /** Reads the marks of the logical children only: mark those first. */

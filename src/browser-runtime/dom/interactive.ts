@@ -42,7 +42,9 @@ export interface InteractionFacts {
  * judge. A disabled control counts too: the agent has to see what a form still waits for.
  */
 export function isInteractiveNode({ attributes, layoutInfo, tag, node }: InteractionFacts): boolean {
-  if (!tag || tag === 'html' || tag === 'body') return false;
+  if (!tag || tag === 'html') return false;
+  // Rich-text editors are frames whose whole page is the field.
+  if (tag === 'body') return isEditable(attributes);
   // Before the vetoes: pages hide controls from assistive technology that people do click.
   if (node?.hasJsClickListener) return true;
   if (attributes.hidden !== undefined || attributes['aria-hidden'] === 'true') return false;
@@ -52,16 +54,20 @@ export function isInteractiveNode({ attributes, layoutInfo, tag, node }: Interac
   if (tag === 'label' && attributes.for !== undefined) return false;
   if ((tag === 'label' || tag === 'span') && hasFormControlDescendant(node)) return true;
   if (INTERACTIVE_TAGS.has(tag)) return true;
-  if (isSetAndNot(attributes.contenteditable, 'false')) return true;
+  if (isEditable(attributes)) return true;
   if (hasSearchIndicator(attributes)) return true;
   if (attributes.role && INTERACTIVE_ROLES.has(attributes.role.toLowerCase())) return true;
   if (attributes.focusable === 'true' || attributes.settable === 'true') return true;
   if (isSetAndNot(attributes.editable, 'false') || isSetAndNot(attributes.tabindex, '-1')) return true;
   if (hasAny(attributes, MOUSE_AND_KEY_HANDLERS) || hasAny(attributes, CONTROL_STATES)) return true;
   if (attributes.required === 'true') return true;
-  if (bounds && isIconLength(bounds.width) && isIconLength(bounds.height) && hasAny(attributes, ICON_ATTRIBUTES))
-    return true;
-  return layoutInfo?.computedStyles?.cursor === 'pointer';
+  if (layoutInfo?.computedStyles?.cursor === 'pointer') return true;
+  const isSmall = bounds && isIconLength(bounds.width) && isIconLength(bounds.height);
+  return Boolean(isSmall) && hasAny(attributes, ICON_ATTRIBUTES) && !holdsWordsOrControl(node);
+}
+
+export function isEditable(attributes: AttributeMap): boolean {
+  return isSetAndNot(attributes.contenteditable, 'false');
 }
 
 function isSetAndNot(value: string | undefined, no: string): boolean {
@@ -85,6 +91,18 @@ export function hasFormControlDescendant(
   return (node?.children ?? []).some(
     (child) =>
       child.nodeType === 1 && (FORM_CONTROL_TAGS.has(child.tag) || hasFormControlDescendant(child, maxDepth - 1)),
+  );
+}
+
+const WORDS = /[\p{L}\p{N}]/u;
+
+/** Whether a small box is a word of a sentence or the frame of a control, and no icon. Icon fonts have no letters. */
+function holdsWordsOrControl(node: Partial<Pick<SnapshotNode, 'children'>> | null | undefined, maxDepth = 3): boolean {
+  if (maxDepth <= 0) return false;
+  return (node?.children ?? []).some((child) =>
+    child.nodeType === 3
+      ? WORDS.test(child.text)
+      : child.interactive || INTERACTIVE_TAGS.has(child.tag) || holdsWordsOrControl(child, maxDepth - 1),
   );
 }
 

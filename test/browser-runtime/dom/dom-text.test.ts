@@ -205,6 +205,7 @@ describe('which nodes get a line', () => {
   it('gives structure a line where it has words', () => {
     const { enhanced } = linesOf(
       node('section', {}, [node('li', { text: 'Item' }, [button()]), node('div', { text: 'x' })]),
+      node('ul', { text: 'A closed menu', visible: false }),
     );
     assert.deepEqual(enhanced, ['<li>Item', '\t[9]<button>']);
   });

@@ -49,6 +49,26 @@ describe('interactive elements', () => {
     }
   });
 
+  it('are no small boxes that hold words or a control', () => {
+    const small = (...children: PageNode[]) =>
+      element('span', { attributes: { class: 'x', id: 'small' }, box: [0, 0, 20, 20] }, ...children);
+    const text = (words: string) => ({ tag: '#text', text: words });
+    assert.deepEqual(indexed(small(text('\uf015 '))), ['small']);
+    assert.deepEqual(indexed(small(element('b', {}, text('let')))), []);
+    assert.deepEqual(indexed(small(element('a'))), ['a']);
+  });
+
+  it('include the page of a rich-text editor, with what is written there', () => {
+    const words = element('p', {}, { tag: '#text', text: 'Dear all' });
+    const editor = (contenteditable: string) => {
+      const body = element('body', { attributes: { contenteditable } }, words);
+      return buildEnhancedSnapshotState(captureOf([element('iframe', { content: 1 })], [element('html', {}, body)]))
+        .text;
+    };
+    assert.match(editor('true'), /^\t\*\[3\]<body contenteditable="true">Dear all$/m);
+    assert.ok(!editor('false').includes('body'));
+  });
+
   it('include a listener behind a veto, and wrappers of form controls', () => {
     const hidden = captureOf([element('div', { attributes: { hidden: '' } })]);
     assert.equal(buildEnhancedSnapshotState(hidden, { jsClickListenerBackendIds: [1] }).elements.length, 1);
