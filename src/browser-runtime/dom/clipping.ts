@@ -1,6 +1,6 @@
 import { _opacityHidden } from './layout.js';
 import type { Box } from './rect-union.js';
-import type { SnapshotNode } from './types.js';
+import type { ElementRect, SnapshotNode } from './types.js';
 
 /** Where content can show; null for anywhere. */
 type Clip = Box | null;
@@ -86,6 +86,14 @@ function reachableInside({ rect, computedStyles: styles }: SnapshotNode, around:
 /** Pages push these away and draw them by their labels, which stay where the box belongs. */
 const DRAWN_BY_LABELS = new Set(['checkbox', 'radio', 'file']);
 
+/** Pages hide fields so behind widgets of their own, and the fields still work. */
+const FIELDS = new Set(['input', 'select', 'textarea']);
+
+/** Words for screen readers, beside what they tell of: often just outside the box around them. */
+function isPoint({ width, height }: Pick<ElementRect, 'width' | 'height'>): boolean {
+  return width <= 1 && height <= 1;
+}
+
 /** Code editors type into a text area alone in an empty box. */
 function standsAlone({ parent }: SnapshotNode): boolean {
   // At most a blank before and after it.
@@ -127,8 +135,9 @@ export function markOutOfSight(ordered: readonly SnapshotNode[], view: DocumentV
     if (isFaded[node.nodeIndex]) node.outOfSight = true;
     else if (tag === 'input' && DRAWN_BY_LABELS.has(node.type)) node.outOfSight = Boolean(parent?.outOfSight);
     else if (tag === 'textarea' && standsAlone(node)) node.outOfSight = Boolean(parent?.parent?.outOfSight);
+    else if (rect && isPoint(rect)) node.outOfSight = Boolean(parent?.outOfSight);
     else if (rect) node.outOfSight = clip !== null && overlap(rect, clip) === NOWHERE;
     else node.outOfSight = within === NOWHERE || Boolean(parent?.outOfSight);
-    if (node.outOfSight) node.visible = false;
+    if (node.outOfSight || (rect && isPoint(rect) && !FIELDS.has(tag))) node.visible = false;
   });
 }

@@ -1,5 +1,6 @@
 import { formatCompoundComponents, normalizedAttributeSourceFor } from './compound-components.js';
 import { compact } from './decoding.js';
+import { isHiddenText } from './layout.js';
 import { logicalChildrenFor } from './node-tree.js';
 import { isQuorOverlayNode } from './quor-overlay.js';
 import { indexMark, SCROLL_MARK } from './text-lines.js';
@@ -7,8 +8,8 @@ import { isFrame, scrollSuffix, shadowHostMark, type TreeTextFormat } from './te
 import type { SnapshotNode } from './types.js';
 
 const LONGEST_TEXT = 180;
-/** Units. One alone is a separator or an icon. */
-const SHORTEST_TEXT = 2;
+/** One alone is a separator or an icon. */
+const SINGLE_SIGN = /^[^\p{L}\p{N}\u{10000}-\u{10ffff}]$/u;
 const LONGEST_VALUE = 100;
 /** Units of a value that are looked at: a page can give the same endless one to every element. */
 const READ_OF_VALUE = 4096;
@@ -33,9 +34,9 @@ const LONGEST_CHANCE_VALUE = 5;
 const TAGS_WITHOUT_WORDS = new Set(['input', 'select', 'textarea', 'iframe', 'frame', 'svg']);
 const LABEL_ATTRIBUTES = ['aria-label', 'placeholder', 'title', 'alt', 'value', 'name', 'ax_name'];
 
-export function compactTextNode(node: Pick<SnapshotNode, 'text'>): string {
-  const text = compact(node.text, LONGEST_TEXT);
-  return text.length < SHORTEST_TEXT ? '' : text;
+export function compactTextNode(node: SnapshotNode): string {
+  const text = isHiddenText(node) ? '' : compact(node.text, LONGEST_TEXT);
+  return SINGLE_SIGN.test(text) ? '' : text;
 }
 
 /** Whether an element gets a line: what the agent can act on or scroll, frames and pictures. */

@@ -1,4 +1,4 @@
-import { isCssHiddenNode } from './layout.js';
+import { isHiddenText } from './layout.js';
 import type { SnapshotNode } from './types.js';
 
 /** What says what an element is when it holds no words, the best first. */
@@ -14,7 +14,7 @@ export function wordsInside(top: SnapshotNode, enough: number): string {
   let label = '';
   const open = top.children.toReversed();
   for (let node = open.pop(); node && units < enough; node = open.pop()) {
-    if (node.nodeType === 3 && node.text && !isCssHiddenNode(node)) {
+    if (node.nodeType === 3 && node.text && !isHiddenText(node)) {
       words.push(node.text);
       units += node.text.length + 1;
     }

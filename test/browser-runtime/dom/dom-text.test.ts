@@ -266,6 +266,13 @@ describe('the words of a line', () => {
     assert.equal(shown({ text: ` ${'x '.repeat(200)}` }), 'x '.repeat(90));
   });
 
+  it('are lines of the compact text, single letters too, where a person sees them', () => {
+    const invisible = { ...text('Draft'), computedStyles: { visibility: 'hidden' } };
+    const away = node('li', { outOfSight: true }, [text('Delete selected')]);
+    const row = node('p', {}, ['4', '·', 'é', '\uf015', '12', '字'].map(text));
+    assert.deepEqual(linesOf(row, invisible, away).compact, ['4', 'é', '12', '字']);
+  });
+
   it('stand below an element in the compact text when nothing else says them', () => {
     const under = (attributes: Record<string, string>, children: SnapshotNode[] = []) =>
       linesOf(node('div', { index: 3, text: 'Add to cart', attributes }, children)).compact.slice(1);

@@ -211,6 +211,12 @@ describe('what other elements hide', () => {
     }
   });
 
+  it('words for screen readers stay in the text, without an index', () => {
+    const label = element('a', { box: [-1, -1, 1, 1] }, { tag: '#text', text: '40% done', box: [-1, -1, 60, 20] });
+    const { elements, compactText } = stateOf(element('div', { styles: { overflow: 'hidden' } }, label));
+    assert.deepEqual([elements.length, compactText], [0, '40% done']);
+  });
+
   it('right-to-left pages grow to the left', () => {
     const at = (left: number) => element('button', { attributes: { id: `${left}` }, box: [left, 0, 50, 20] });
     const page = element('html', { attributes: { dir: 'rtl' } }, element('body', {}, at(-500), at(0), at(1500)));
