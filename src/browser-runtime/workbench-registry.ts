@@ -104,6 +104,7 @@ export const workbenchRegistryOperations = {
     entry._interventionArmed = false;
     entry._operatingFrameScript = null;
     enablePageDomains(entry.client);
+    this._applyExtraHeaders(entry);
     this._checkOperatingFrame(entry);
   },
 

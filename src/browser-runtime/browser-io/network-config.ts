@@ -105,7 +105,7 @@ export const networkConfigOperations = {
 
   /** A session that refuses it doesn't keep the others from it. */
   async _applyNetworkConfig(entry: WorkbenchEntry): Promise<void> {
-    const { userAgentSet, extraHTTPHeadersSet, extraHTTPHeaders: headers } = entry.networkConfig ?? NO_CONFIG;
+    const { userAgentSet, extraHTTPHeadersSet } = entry.networkConfig ?? NO_CONFIG;
     if (!userAgentSet && !extraHTTPHeadersSet) return;
     const userAgent = userAgentSet ? effectiveUserAgent(entry) : '';
     if (userAgent) entry.webContents.setUserAgent(userAgent);
@@ -113,9 +113,16 @@ export const networkConfigOperations = {
     const apply = async (sessionId: string | undefined) => {
       await client.send('Network.enable', undefined, sessionId).catch(() => {});
       if (userAgent) await client.send('Network.setUserAgentOverride', { userAgent }, sessionId).catch(() => {});
-      if (extraHTTPHeadersSet) await client.send('Network.setExtraHTTPHeaders', { headers }, sessionId).catch(() => {});
+      await this._applyExtraHeaders(entry, sessionId);
     };
     await Promise.all(this._networkSessionIds(entry).map(apply));
+  },
+
+  /** Also for sessions that come later, as nearly every page brings some. Their user agent is the page's own already. */
+  async _applyExtraHeaders({ client, networkConfig }: WorkbenchEntry, sessionId?: string): Promise<void> {
+    if (!networkConfig?.extraHTTPHeadersSet) return;
+    const headers = networkConfig.extraHTTPHeaders;
+    await client.send('Network.setExtraHTTPHeaders', { headers }, sessionId).catch(() => {});
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 

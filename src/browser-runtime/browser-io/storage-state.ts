@@ -150,6 +150,7 @@ export const storageStateOperations = {
     const path = textOf(cookie.path) || '/';
     const expires = Number(cookie.expirationDate ?? cookie.expires);
     const sameSite = SAME_SITE.get(textOf(cookie.sameSite).toLowerCase());
+    const partitionKey = partitionOf(cookie);
     // Where nothing else says so, a domain without a dot in front is the one host that the cookie is for.
     const isHostOnly = cookie.hostOnly ?? (!cookie.url && !domain.startsWith('.'));
     return {
@@ -162,7 +163,7 @@ export const storageStateOperations = {
       ...(isGiven(cookie.httpOnly) && { httpOnly: Boolean(cookie.httpOnly) }),
       ...(Number.isFinite(expires) && expires > 0 && { expirationDate: expires }),
       ...(sameSite && { sameSite }),
-      ...(isRecord(cookie.partitionKey) && { partitionKey: cookie.partitionKey as CookieRecord['partitionKey'] & {} }),
+      ...(partitionKey && { partitionKey }),
     };
   },
 
@@ -204,6 +205,13 @@ function addressOf(domain: string, path: string, secure: unknown): string {
   if (!domain) return '';
   const scheme = secure === false ? 'http' : 'https';
   return `${scheme}://${domain.replace(/^\./, '')}${path.startsWith('/') ? '' : '/'}${path}`;
+}
+
+/** Other tools name only the site around it. Without it the cookie would be the site's own everywhere. */
+function partitionOf({ partitionKey, _crHasCrossSiteAncestor }: Record<string, unknown>): CookieRecord['partitionKey'] {
+  if (isRecord(partitionKey)) return partitionKey as CookieRecord['partitionKey'];
+  const topLevelSite = textOf(partitionKey);
+  return topLevelSite ? { topLevelSite, hasCrossSiteAncestor: _crHasCrossSiteAncestor !== false } : undefined;
 }
 
 function cleanRecord({ origin, localStorage, sessionStorage }: Record<string, unknown>) {

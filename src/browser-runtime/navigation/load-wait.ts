@@ -18,6 +18,10 @@ const QUIET = { standard: 600, least: 100, most: 5000 };
 const NETWORK_IDLE = { standard: 300, least: 50, most: 5000 };
 const IDLE_GRACE_MS = 3000;
 const POLL_MS = 50;
+/** What a page at work may take to answer, however little of the budget is left. */
+const SHORTEST_LOOK_MS = 1000;
+/** So long after the main frame has stopped loading, a document that has not come never will. */
+const LAST_COMMIT_MS = 600;
 
 type Params = Record<string, unknown>;
 
@@ -83,10 +87,10 @@ export const loadWaitOperations = {
     let document = documentNow();
     const given = navigation.initialDocumentRevision;
     const initialRevision = given !== undefined && Number.isFinite(given) ? Math.max(0, given) : document.revision;
-    const expectsCommit =
-      Boolean(navigation.loaderId || navigation.expectDocumentCommit) ||
-      document.revision > initialRevision ||
-      isLoading(entry);
+    const mustCommit =
+      Boolean(navigation.loaderId || navigation.expectDocumentCommit) || document.revision > initialRevision;
+    const loading = new LoadingWatch(entry);
+    let expectsCommit = mustCommit || loading.hasBegun;
     const hasCommitted = () => !expectsCommit || document.revision > initialRevision;
     const watch = new Readiness((document.revision > initialRevision && document.committedAt) || startedAt, windows);
 
@@ -113,6 +117,16 @@ export const loadWaitOperations = {
       return isNew;
     };
 
+    /** The server may have sent a file or nothing, or the page was stopped: the old document is still there. */
+    const giveUpCommit = () => {
+      const shown = this._visibleUrl(entry, document.url);
+      if (mustCommit || (requestedUrl && !isSameAddress(shown, requestedUrl))) {
+        const failure = { networkErrorCode: -2, errorDescription: 'ERR_FAILED', validatedUrl: requestedUrl };
+        throw navigationFailureError(failure, { requestedUrl });
+      }
+      expectsCommit = false;
+    };
+
     if (waitUntil === 'none') {
       assertNotFailed();
       return {
@@ -127,8 +141,10 @@ export const loadWaitOperations = {
     while (elapsed() < budgetMs) {
       check();
       lookAgain();
-      if (!assertNotFailed() && hasCommitted()) {
-        const readyState = await readyStateOf(entry);
+      const isHealthy = !assertNotFailed();
+      if (!hasCommitted() && loading.isOver()) giveUpCommit();
+      if (isHealthy && hasCommitted()) {
+        const readyState = await readyStateOf(entry, Math.max(budgetMs - elapsed(), SHORTEST_LOOK_MS));
         check();
         // The answer may be that of the document before.
         if (lookAgain() || assertNotFailed()) continue;
@@ -283,9 +299,34 @@ function isLoading({ webContents }: WorkbenchEntry): boolean {
   }
 }
 
-async function readyStateOf({ client }: WorkbenchEntry): Promise<string> {
+/** Tells when the main frame, having loaded something, has stopped for good. */
+class LoadingWatch {
+  hasBegun: boolean;
+  #stoppedAt: number | null = null;
+  readonly #entry: WorkbenchEntry;
+
+  constructor(entry: WorkbenchEntry) {
+    this.#entry = entry;
+    this.hasBegun = isLoading(entry);
+  }
+
+  isOver(): boolean {
+    if (isLoading(this.#entry)) {
+      this.hasBegun = true;
+      this.#stoppedAt = null;
+    } else if (this.hasBegun) this.#stoppedAt ??= Date.now();
+    return this.#stoppedAt !== null && Date.now() - this.#stoppedAt >= LAST_COMMIT_MS;
+  }
+}
+
+function isSameAddress(one: string, other: string): boolean {
+  return one === other || (URL.canParse(one) && URL.canParse(other) && new URL(one).href === new URL(other).href);
+}
+
+/** A page that hangs, or is about to leave, doesn't answer. */
+async function readyStateOf({ client }: WorkbenchEntry, timeoutMs: number): Promise<string> {
   const request = { expression: 'document.readyState', returnByValue: true };
-  const answer = await client.send('Runtime.evaluate', request).catch(() => null);
+  const answer = await client.send('Runtime.evaluate', request, undefined, timeoutMs).catch(() => null);
   return String(answer?.result?.value ?? '');
 }
 

@@ -188,6 +188,7 @@ export class ElectronWatchdog {
         break;
       case 'Network.loadingFailed':
         this._requestFailed(params);
+        this._documentCutOff(params);
         this._forgetFrameDocument(params.requestId);
         break;
       case 'Security.securityStateChanged':
@@ -204,6 +205,7 @@ export class ElectronWatchdog {
         this._handleScreencastFrame(params, sessionId);
         break;
       case 'Target.attachedToTarget':
+        this.runtime._applyExtraHeaders(this.entry, params.sessionId);
         this._frameAttached(params.targetInfo);
         this._saveFrameDocument(params.targetInfo.targetId, params.sessionId, true);
         break;

@@ -96,7 +96,10 @@ export const navigationWatchOperations = {
   /** A committed document, as the protocol tells it. Frames of other sites report on a session of their own. */
   _frameNavigated(frame: Protocol.Page.Frame, sessionId: string | undefined): void {
     const { entry } = this;
-    if (!sessionId && !frame.parentId) this.runtime._commitDocumentState(entry, frame);
+    if (!sessionId && !frame.parentId) {
+      this.runtime._commitDocumentState(entry, frame);
+      this._pageReplaced(frame);
+    }
     this._updateHarPageTitle(frame);
     this._emitAboutBlank(frame.url, {
       id: entry.id,
@@ -106,6 +109,18 @@ export const navigationWatchOperations = {
     });
     if (frame.parentId || this._enforceUrlPolicy(frame.url, { source: 'cdp-frame-navigated', sessionId })) return;
     this._examineForDownload(frame.url, this._handlePdfViewerNavigation(frame.url, sessionId));
+  },
+
+  /** The connection broke after a part of the page had come. It stays as it is, and would be waited for in vain. */
+  _documentCutOff({ requestId, errorText, canceled }: Protocol.Network.LoadingFailedEvent): void {
+    const { entry } = this;
+    const { loaderId, url } = entry.documentState;
+    if (canceled || requestId !== loaderId) return;
+    entry.mainFrameNavigationFailure = Object.freeze({
+      errorDescription: errorText.replace(/^net::/, ''),
+      validatedUrl: url,
+      failedAt: Date.now(),
+    });
   },
 
   /** The page rewrote its document in place. That of a frame alone is no other page. */

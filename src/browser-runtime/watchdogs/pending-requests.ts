@@ -148,6 +148,14 @@ export const pendingRequestOperations = {
     );
   },
 
+  /** The frames of the page before have gone without telling how their requests end. */
+  _pageReplaced({ id, loaderId }: Protocol.Page.Frame): void {
+    this._dropRequests(
+      (request) =>
+        Boolean(request.frameId && request.loaderId) && request.frameId !== id && request.loaderId !== loaderId,
+    );
+  },
+
   /** A frame of another site that goes takes along who would tell how its requests end. */
   _sessionEnded(ended: string): void {
     this._dropRequests((_request, { sessionId }) => sessionId === ended);

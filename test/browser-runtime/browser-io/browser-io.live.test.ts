@@ -21,7 +21,7 @@ before(async () => {
       const inner = site.url('/page?inner', 'b.localhost');
       response
         .writeHead(200, { 'Content-Type': 'text/html' })
-        .end(url.search === '?inner' ? '' : `<iframe src="${inner}">`);
+        .end(url.search === '?inner' ? `<script>fetch('/page?more')</script>` : `<iframe src="${inner}">`);
     },
     '/moving': `<title>Invoice: June/2026</title><p></p><script>
       let count = 0;
@@ -66,7 +66,9 @@ test('what one tab tells of itself, shows and may do is its own affair', async (
   assert.deepEqual(asked.get(''), { agent: usual, header: undefined });
 
   await run('reload', 'one');
-  for (const search of ['', '?inner']) assert.deepEqual(asked.get(search), { agent: 'Robot/1', header: '7' }, search);
+  await until('the frame has asked for more', () => asked.get('?more')?.header);
+  for (const search of ['', '?inner', '?more'])
+    assert.deepEqual(asked.get(search), { agent: 'Robot/1', header: '7' }, search);
   await run('setNetworkConfig', 'one', { clear: true });
   await run('reload', 'one');
   assert.deepEqual(asked.get(''), { agent: usual, header: undefined });

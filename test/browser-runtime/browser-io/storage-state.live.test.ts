@@ -102,12 +102,15 @@ test('a state that another tool has saved is a login too', async () => {
   try {
     const context = await other.newContext();
     await (await context.newPage()).goto(site.url('/login'));
+    // This one the site has only inside another site.
+    const inside = { name: 'inside', value: '5', domain: 'a.localhost', path: '/', partitionKey: 'http://b.localhost' };
+    await context.addCookies([{ ...inside, secure: true, sameSite: 'None' }]);
     await context.storageState({ path });
   } finally {
     await other.close();
   }
   await agent.run('newTab', 'foreign', { url: site.url('/empty') });
-  await agent.run('loadStorageState', 'foreign', { path });
+  assert.equal((await agent.run('loadStorageState', 'foreign', { path })).cookiesCount, 5);
   await assertLoggedIn('foreign');
 });
 

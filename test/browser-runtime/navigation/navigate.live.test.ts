@@ -7,6 +7,8 @@ import { type Agent, startAgent } from '../agent.js';
 let agent: Agent;
 let site: Site;
 let secure: Site;
+/** Answers what the server holds back. */
+let release = () => {};
 
 const html = { 'Content-Type': 'text/html' };
 const LATE = `<ul></ul><script>
@@ -27,6 +29,20 @@ before(async () => {
     '/late': LATE,
     '/list': (_request, response) => void setTimeout(() => response.end('<li>One</li>'), 800),
     '/poll': `<p>Usable</p><script>fetch('/silent')</script>`,
+    '/framed-poll': `<iframe src="/poll"></iframe>`,
+    '/leaver': `<script>fetch('/held').then(() => { location.href = '/target' })</script>`,
+    '/held': (_request, response) => {
+      release = () => response.writeHead(204).end();
+    },
+    '/held-page': () => release(),
+    '/cut': (_request, response) => {
+      response.writeHead(200, { ...html, 'Content-Length': 99 }).write('<p>Half');
+      setTimeout(() => response.destroy(), 100);
+    },
+    '/once': (_request, response) => {
+      const isFirst = site.requests.filter((request) => request === 'GET /once').length === 1;
+      response.writeHead(isFirst ? 200 : 204, html).end();
+    },
   });
   secure = await startSite({}, { isSecure: true });
   agent = await startAgent();
@@ -53,6 +69,12 @@ test('navigate tells where it has led', async () => {
     ['/start#place', '/start#place'],
     ['/start#place', '/start#place'],
     ['/poll', '/poll', { settled: false, networkIdleTimedOut: true }],
+    // What the frames of the page before have left open is none of the next one's business.
+    ['/framed-poll', '/framed-poll', { settled: false }],
+    ['/start', '/start', { settled: true }],
+    // The page sends itself elsewhere while the next one is on its way.
+    ['/leaver', '/leaver'],
+    ['/held-page', '/target'],
     ['/late', '/late', { settled: true, networkIdleTimedOut: false }],
   ];
   for (const [path, end, facts = {}] of cases) {
@@ -75,6 +97,7 @@ test('a failed navigation says why, with its number, and whether the user may tr
     [site.url('/missing-empty'), -379, /ERR_HTTP_RESPONSE_CODE_FAILURE/, false],
     [site.url('/empty'), -2, /ERR_FAILED/, false],
     [site.url('/file'), -2, /ERR_FAILED/, false],
+    [site.url('/cut'), undefined, /ERR_CONTENT_LENGTH_MISMATCH/, false],
     [nobody.url('/'), -102, /ERR_CONNECTION_REFUSED/, true],
     ['http://nobody.invalid/', -105, /ERR_NAME_NOT_RESOLVED/, true],
     [secure.url('/'), -202, /ERR_CERT_AUTHORITY_INVALID/, false],
@@ -119,6 +142,22 @@ test('back, forward and reload follow the history to its ends', async () => {
   const { reloaded, finalUrl, navigationStarted } = await run('reload', 'h', QUICK);
   assert.deepEqual([reloaded, finalUrl, navigationStarted], [true, site.url('/two#below'), true]);
   assert.equal(loads(), before + 1);
+});
+
+test('nobody waits for a document that will not come', async () => {
+  const { run, ask, runtime } = agent;
+  await run('newTab', 'n', { url: site.url('/once') });
+  await run('settle', 'n');
+  const { errorCode, error } = (await ask('reload', 'n', QUICK)).body;
+  assert.deepEqual([errorCode, error], ['NAVIGATION_FAILED', `ERR_FAILED (-2) while loading ${site.url('/once')}`]);
+
+  const entry = runtime.workbenches.get('n')!;
+  const asked = site.requests.length;
+  await entry.client.send('Runtime.evaluate', { expression: `location.href = '/held'` });
+  await until('the link is followed', () => site.requests.length > asked && entry.webContents.isLoadingMainFrame?.());
+  const waited = runtime._waitForLoad(entry, QUICK);
+  release();
+  assert.equal((await waited).finalUrl, site.url('/once'));
 });
 
 test('the newer of two navigations wins, and the user before both', async () => {

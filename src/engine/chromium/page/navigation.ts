@@ -14,6 +14,8 @@ const ROUTING = 1;
 interface Load {
   url: string;
   loader: string | null;
+  /** The page that it leaves has sent itself elsewhere meanwhile. */
+  isOvertaken: boolean;
   resolve(): void;
   reject(error: Error): void;
 }
@@ -241,7 +243,7 @@ export class Navigation {
         return;
       }
       this.#abandonLoad('ERR_ABORTED');
-      const load: Load = { url, loader: null, resolve, reject };
+      const load: Load = { url, loader: null, isOvertaken: false, resolve, reject };
       this.#load = load;
       // A jump to a place in the page loads nothing.
       const isJump = url.includes('#') && !this.#failed && withoutFragment(url) === withoutFragment(this.url);
@@ -252,8 +254,10 @@ export class Navigation {
           ({ errorText, loaderId }) => {
             if (loaderId) load.loader ??= loaderId;
             // Only these end without an error page.
-            if (errorText === 'net::ERR_ABORTED')
-              this.#order.add(() => this.#failLoad(load, loadError('ERR_FAILED', url)));
+            if (errorText !== 'net::ERR_ABORTED') return;
+            this.#order.add(() =>
+              this.#failLoad(load, loadError(load.isOvertaken ? 'ERR_ABORTED' : 'ERR_FAILED', url)),
+            );
           },
           (error: Error) =>
             this.#order.add(() => {
@@ -437,7 +441,10 @@ export class Navigation {
     if (frameId !== this.#mainFrame || disposition !== 'currentTab' || reason === 'initialFrameNavigation') return;
     const event = createCancellableEvent();
     this.#page.events.emit('will-navigate', event, toOuter(url));
-    if (!event.defaultPrevented) return;
+    if (!event.defaultPrevented) {
+      if (this.#load?.loader) this.#load.isOvertaken = true;
+      return;
+    }
     this.#refused = url;
     // Addresses that need no request are stopped here; the request hook fails the others.
     if (!/^https?:/.test(url)) this.#page.run((session) => session.post('Page.stopLoading'));
