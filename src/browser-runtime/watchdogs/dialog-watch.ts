@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { EVENT_TYPES } from '../events/event-types.js';
 import type { PageDialog } from '../workbench-entry.js';
+import { boundedText } from './caps.js';
 import type { ElectronWatchdog } from './electron-watchdog.js';
 
 const RECENT_DIALOGS = 10;
@@ -13,7 +14,7 @@ export const dialogWatchOperations = {
       type: type ?? '',
       message: message ?? '',
       defaultPrompt: defaultPrompt ?? '',
-      url: url ?? '',
+      url: boundedText(url),
     };
     entry.pendingDialog = dialog;
     entry.recentDialogs.push({ type: dialog.type, message: dialog.message });

@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { EVENT_TYPES } from '../events/event-types.js';
+import { boundedText } from './caps.js';
 import type { ElectronWatchdog } from './electron-watchdog.js';
 
 const ABORTED = -3;
@@ -10,7 +11,8 @@ export const navigationWatchOperations = {
     const { entry, eventBus } = this;
     const { id } = entry;
 
-    this._on('did-start-navigation', (_event, url, isInPlace, isMainFrame, frameProcessId, frameRoutingId) => {
+    this._on('did-start-navigation', (_event, address, isInPlace, isMainFrame, frameProcessId, frameRoutingId) => {
+      const url = boundedText(address);
       if (isMainFrame) {
         entry.selectorMap.clear('navigation.started');
         // The engine's own error page must not wipe out the failure that it shows.
@@ -21,7 +23,8 @@ export const navigationWatchOperations = {
       this._emitAboutBlank(url, { id, ...frame });
     });
 
-    this._on('did-navigate', (_event, url, httpResponseCode, httpStatusText) => {
+    this._on('did-navigate', (_event, address, httpResponseCode, httpStatusText) => {
+      const url = boundedText(address);
       entry.selectorMap.clear('navigation.completed');
       const status = Number(httpResponseCode);
       const isServerError = Number.isInteger(status) && status >= 500 && status <= 599;
@@ -31,7 +34,7 @@ export const navigationWatchOperations = {
         entry.mainFrameNavigationFailure = Object.freeze({
           httpStatusCode: status,
           errorDescription,
-          validatedUrl: String(url ?? ''),
+          validatedUrl: url,
           failedAt: Date.now(),
         });
         eventBus.emit(EVENT_TYPES.NAVIGATION_FAILED, {
@@ -52,7 +55,8 @@ export const navigationWatchOperations = {
       if (!isRefused && !isServerError) this._examineForDownload(url, this._handlePdfViewerNavigation(url));
     });
 
-    this._on('did-navigate-in-page', (_event, url, isMainFrame, frameProcessId, frameRoutingId) => {
+    this._on('did-navigate-in-page', (_event, address, isMainFrame, frameProcessId, frameRoutingId) => {
+      const url = boundedText(address);
       if (isMainFrame) entry.selectorMap.clear('navigation.in-page');
       const facts = { isMainFrame, frameProcessId, frameRoutingId, inPage: true, source: 'electron' };
       eventBus.emit(EVENT_TYPES.NAVIGATION_COMPLETED, { id, url, ...facts });
@@ -61,7 +65,8 @@ export const navigationWatchOperations = {
       this._examineForDownload(url, this._handlePdfViewerNavigation(url));
     });
 
-    this._on('did-fail-load', (_event, errorCode, errorDescription, url, isMainFrame) => {
+    this._on('did-fail-load', (_event, errorCode, errorDescription, address, isMainFrame) => {
+      const url = boundedText(address);
       const code = Number(errorCode);
       const description = String(errorDescription ?? '');
       const isAborted = code === ABORTED || /\bERR_ABORTED\b/i.test(description);
@@ -69,7 +74,7 @@ export const navigationWatchOperations = {
         entry.mainFrameNavigationFailure = Object.freeze({
           ...(Number.isFinite(code) && { networkErrorCode: code }),
           errorDescription: description || 'Navigation failed',
-          validatedUrl: String(url ?? ''),
+          validatedUrl: url,
           failedAt: Date.now(),
         });
       }
@@ -96,19 +101,20 @@ export const navigationWatchOperations = {
   /** A committed document, as the protocol tells it. Frames of other sites report on a session of their own. */
   _frameNavigated(frame: Protocol.Page.Frame, sessionId: string | undefined): void {
     const { entry } = this;
+    const url = boundedText(frame.url);
     if (!sessionId && !frame.parentId) {
       this.runtime._commitDocumentState(entry, frame);
       this._pageReplaced(frame);
     }
     this._updateHarPageTitle(frame);
-    this._emitAboutBlank(frame.url, {
+    this._emitAboutBlank(url, {
       id: entry.id,
       frameId: frame.id ?? '',
       isMainFrame: !frame.parentId,
       source: 'cdp',
     });
-    if (frame.parentId || this._enforceUrlPolicy(frame.url, { source: 'cdp-frame-navigated', sessionId })) return;
-    this._examineForDownload(frame.url, this._handlePdfViewerNavigation(frame.url, sessionId));
+    if (frame.parentId || this._enforceUrlPolicy(url, { source: 'cdp-frame-navigated', sessionId })) return;
+    this._examineForDownload(url, this._handlePdfViewerNavigation(url, sessionId));
   },
 
   /** The connection broke after a part of the page had come. It stays as it is, and would be waited for in vain. */

@@ -1,6 +1,7 @@
 import { errorText } from '../../base/text.js';
 import type { WebContents, WindowOpenDetails, WindowOpenResult } from '../../engine/contract.js';
 import { EVENT_TYPES } from '../events/event-types.js';
+import { boundedText } from './caps.js';
 import type { ElectronWatchdog } from './electron-watchdog.js';
 
 const DENY: WindowOpenResult = { action: 'deny' };
@@ -37,7 +38,7 @@ export const windowOpenWatchOperations = {
   _decideWindowOpen(details: WindowOpenDetails): WindowOpenResult {
     const { entry, eventBus, runtime } = this;
     const { id } = entry;
-    const url = String(details?.url ?? '');
+    const url = boundedText(details?.url);
     const policy = entry.popupPolicy || 'new-tab';
     const handled = (action: string, reason?: string) =>
       void eventBus.emit(EVENT_TYPES.POPUP_HANDLED, { id, url, action, ...(reason && { reason }) });
@@ -97,7 +98,9 @@ export type WindowOpenWatchOperations = typeof windowOpenWatchOperations;
 function popupEventDetails(details: unknown): object {
   if (typeof details !== 'object' || details === null) return {};
   const { postBody: _postBody, ...told } = details as { postBody?: unknown };
-  return told;
+  return Object.fromEntries(
+    Object.entries(told).map(([name, value]) => [name, typeof value === 'string' ? boundedText(value) : value]),
+  );
 }
 
 /** Null for an answer that the engine can't use. */

@@ -84,6 +84,10 @@ test('what can no longer change the page does not keep it from being settled', (
   assert.equal(count(), 2);
   say('Target.detachedFromTarget', { sessionId: 'child' });
   assert.equal(count(), 1);
+  request('poll of a frame', 'XHR', 'inner', 'inner');
+  assert.equal(count(), 2);
+  say('Page.frameNavigated', { frame: { id: 'main', loaderId: 'new', url: 'http://good.test/' } });
+  assert.equal(count(), 1);
   say('Network.loadingFailed', { requestId: 'data' });
   assert.equal(count(), 0);
   request('popup', 'Document', 'main', 'new');
@@ -93,6 +97,8 @@ test('what can no longer change the page does not keep it from being settled', (
   // A page can put a whole file into an address; thousands of them must not fill the memory.
   request('file', 'Image', 'main', 'new', `data:,${'x'.repeat(1e6)}`);
   assert.ok(entry.watchdog.pendingRequests.get('file')!.url.length < 1e5);
+  start(`data:,${'x'.repeat(1e6)}`);
+  assert.ok((reported('navigation.started').at(-1)!.url as string).length < 1e5);
 
   tabs.events.length = 0;
   for (let at = 0; at < 2000; at += 1) request(String(at), 'Fetch', 'main', 'new');
