@@ -28,7 +28,7 @@ async function say(text: string): Promise<string> {
   return last();
 }
 
-test('the agent opens, lists and closes tabs beside the conversation, as it is told', async () => {
+test('the agent opens, moves, lists and closes tabs beside the conversation, as it is told', async () => {
   const field = `document.activeElement?.matches('.composer textarea')`;
   const connected = `document.querySelector('#status').dataset.state === 'connected'`;
   await until('the agent can be asked', () => shell.ui.evaluate(`${field} && ${connected}`));
@@ -38,6 +38,10 @@ test('the agent opens, lists and closes tabs beside the conversation, as it is t
   assert.match(await say(`open ${site.url('/order')}`), /^\/order is open: /);
   assert.match(await say('tabs'), /^0 {2}\/menu .*\n1 {2}\/order /);
   if (process.env.QUOR_PICTURE) await shell.picture(process.env.QUOR_PICTURE);
+  assert.match(await say(`go ${site.url('/bill')}`), /^The tab shows /);
+  assert.match(await say('back'), /^Back at /);
+  assert.equal(await say('back'), 'There is no earlier page.');
+  assert.match(await say('go a.localhost:9'), /^ERR_UNSAFE_PORT \(-312\)/);
   assert.equal(await say('close 1'), 'The tab is closed.');
   assert.equal(await say('close 0'), 'The last tab stays open.');
   assert.equal(await say('close x'), 'tab not found: x');

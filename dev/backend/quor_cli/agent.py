@@ -9,6 +9,10 @@ import uuid
 
 HELP = """I am a stand-in, and know only these lines:
 open ADDRESS
+go ADDRESS
+back
+forward
+reload
 tabs
 close N"""
 
@@ -62,15 +66,37 @@ class Turn:
         return result
 
 
+def complete(address):
+    if re.match(r"[a-z][a-z\d+.-]*:(?!\d)", address, re.IGNORECASE):
+        return address
+    return ("http://" if re.match(r"([\w-]+\.)*localhost\b|127\.", address) else "https://") + address
+
+
 def open_address(turn, address):
-    if not re.match(r"[a-z][a-z\d+.-]*:(?!\d)", address, re.IGNORECASE):
-        address = ("http://" if re.match(r"([\w-]+\.)*localhost\b|127\.", address) else "https://") + address
-    turn.act("newTab", url=address)
+    turn.act("newTab", url=complete(address))
     page = turn.act("settle")
     return f"{page['title'] or 'A page without a title'} is open: {page['url']}"
 
 
-def list_tabs(turn, _):
+def go(turn, address):
+    return f"The tab shows {turn.act('navigate', url=complete(address))['navigated']}"
+
+
+def back(turn):
+    page = turn.act("back")
+    return f"Back at {page['finalUrl']}" if page["back"] else "There is no earlier page."
+
+
+def forward(turn):
+    page = turn.act("forward")
+    return f"Forward at {page['finalUrl']}" if page["forward"] else "There is no later page."
+
+
+def reload(turn):
+    return f"Loaded again: {turn.act('reload')['finalUrl']}"
+
+
+def list_tabs(turn):
     tabs = turn.act("listTabs")["tabs"]
     return "\n".join(f"{tab['tabId']}  {tab['title']}  {tab['url']}" for tab in tabs) or "No tab is open."
 
@@ -80,7 +106,8 @@ def close_tab(turn, number):
     return "The tab is closed." if closed else "The last tab stays open."
 
 
-COMMANDS = {"open": open_address, "tabs": list_tabs, "close": close_tab}
+COMMANDS = {"back": back, "forward": forward, "reload": reload, "tabs": list_tabs}
+COMMANDS_WITH_ARGUMENT = {"open": open_address, "go": go, "close": close_tab}
 
 
 def answer(text, session):
@@ -88,11 +115,12 @@ def answer(text, session):
     name, _, rest = text.strip().partition(" ")
     if name == "help":
         return HELP
-    command = COMMANDS.get(name)
-    if not command or bool(rest) != (command is not list_tabs):
+    arguments = [rest.strip()] if rest else []
+    command = (COMMANDS_WITH_ARGUMENT if rest else COMMANDS).get(name)
+    if not command:
         return None
     try:
         with Turn(session) as turn:
-            return command(turn, rest.strip())
+            return command(turn, *arguments)
     except Refused as refusal:
         return str(refusal)
