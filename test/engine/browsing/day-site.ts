@@ -17,9 +17,11 @@ export async function startDaySite(): Promise<DaySite> {
   const numberIn = (url: string | undefined) => url!.split('?')[1]!;
   const site = await startSite({
     '/page': ({ url }, response) => response.writeHead(200, html).end(page(numberIn(url))),
+    // Chromium puts a frame of another site beside any page of that site: no page is at the second one's.
     '/frames': ({ url }, response) => {
-      const frame = (host: string) => `<iframe width="50" height="50" src="${site.url('/inner', host)}"></iframe>`;
-      response.writeHead(200, html).end(page(numberIn(url), frame('a.localhost') + frame('frames.localhost')));
+      const frame = (address: string) => `<iframe width="50" height="50" src="${address}"></iframe>`;
+      const frames = frame('/inner') + frame(site.url('/inner', 'frames.localhost'));
+      response.writeHead(200, html).end(page(numberIn(url), frames));
     },
     '/moved': ({ url }, response) => response.writeHead(302, { Location: `/page?${numberIn(url)}` }).end('moved'),
     '/refused': (request) => request.socket.destroy(),

@@ -16,6 +16,9 @@ export interface DayOptions {
   desks?: number;
 }
 
+/** Else it depends on the machine's memory from when on pages of one site share theirs. */
+const MOST_PROCESSES = '300';
+
 /** What all who browse share. */
 export interface DayPlace {
   engine: TestEngine;
@@ -29,7 +32,7 @@ export interface DayPlace {
  */
 export async function browse({ seed, steps, desks: count = 20 }: DayOptions): Promise<void> {
   const site = await startDaySite();
-  const engine = await startEngine();
+  const engine = await startEngine({ switches: { 'renderer-process-limit': MOST_PROCESSES } });
   try {
     const window = new engine.BrowserWindow({ show: false, width: 1000, height: 700 });
     await window.loadURL('data:text/html,<title>window</title>');

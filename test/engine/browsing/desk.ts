@@ -6,7 +6,7 @@ import { colorsAt, next } from '../../harness/engine.js';
 import type { Random } from '../../harness/random.js';
 import type { DayPlace } from './day.js';
 import { colorOf, type Kind } from './day-site.js';
-import { type Entry, Tab } from './tab.js';
+import { Tab } from './tab.js';
 
 const HOSTS = ['a.localhost', 'b.localhost', 'c.localhost'];
 const SIZE = { width: 300, height: 200 };
@@ -35,10 +35,9 @@ export class Desk {
     return this.#tabs.map(({ view }) => view);
   }
 
-  /** Of the pages here: a popup shares that of its opener when both are at one site. */
+  /** The least that the pages here need: a popup can share that of its opener while both are at one site. */
   get processes(): number {
-    const living = this.#tabs.filter(({ isCrashed, entry }) => !isCrashed && entry && !entry.isRefused);
-    return new Set(living.map(({ entry }) => entry!.process)).size;
+    return new Set(this.#tabs.filter(({ isAlive }) => isAlive).map(({ host }) => host)).size;
   }
 
   async check(): Promise<void> {
@@ -81,7 +80,7 @@ export class Desk {
     always.push([3, 'reload', () => this.#reload(tab)]);
     if (tab.at > 0) always.push([6, 'back', () => this.#move(tab, -1)]);
     if (tab.at < tab.history.length - 1) always.push([3, 'forward', () => this.#move(tab, 1)]);
-    if (tab.isCrashed || tab.entry.isRefused) return always;
+    if (!tab.isAlive) return always;
     const inPage: Step[] = [
       [3, 'crash', () => this.#crash(tab)],
       [3, 'hang', () => this.#hang(tab)],
@@ -130,16 +129,9 @@ export class Desk {
       return;
     }
     const end = kind === 'moved' ? this.#place.site.url('page', number, host) : url;
-    this.#enter(tab, tab.entry, { url: end, number, isRefused: kind === 'refused' });
+    tab.push({ url: end, number, isRefused: kind === 'refused' });
     await tab.arrives(kind === 'moved' ? url : undefined);
     assert.equal(await loaded, kind === 'refused' ? 'ERR_EMPTY_RESPONSE' : 'loaded');
-  }
-
-  /** From the document `before`, which another of its site shares its process with. */
-  #enter(tab: Tab, before: Entry | undefined, next: Omit<Entry, 'process'>): void {
-    const host = ({ url }: { url: string }) => new URL(url).host;
-    const isShared = before && !before.isRefused && !next.isRefused && host(before) === host(next);
-    tab.push({ ...next, process: isShared ? before.process : next.number });
   }
 
   async #reload(tab: Tab): Promise<void> {
@@ -184,12 +176,11 @@ export class Desk {
     tab.page.debugger.attach('1.3');
     // A dead page never answers.
     tab.page.debugger.sendCommand('Page.crash').catch(() => {});
-    for (const each of this.#tabs) {
-      if (each.isCrashed || each.entry?.process !== tab.entry!.process) continue;
-      each.isCrashed = true;
-      await each.tells('crashed');
-    }
+    await tab.crashes();
     tab.page.debugger.detach();
+    for (const other of this.#tabs) {
+      if (other.isAlive && other.host === tab.host && !(await other.answers())) await other.crashes();
+    }
   }
 
   async #hang(tab: Tab): Promise<void> {
@@ -266,7 +257,7 @@ export class Desk {
     });
     await tab.page.executeJavaScript(`open('${url}'); 1`);
     const popup = await opened;
-    this.#enter(popup, tab.entry, { url, number, isRefused: false });
+    popup.push({ url, number, isRefused: false });
     await popup.arrives();
     assert.equal(await popup.page.executeJavaScript('!!opener'), true);
   }

@@ -7,8 +7,6 @@ export interface Entry {
   url: string;
   number: number;
   isRefused: boolean;
-  /** The number of the first document of its process: a popup and its opener share one while both stay at one site. */
-  process: number;
 }
 
 /** A view, with what it must be by now and what it has told since the last look. */
@@ -45,6 +43,15 @@ export class Tab {
     return this.history[this.at];
   }
 
+  /** Runs a document of the site, and no error page. */
+  get isAlive(): boolean {
+    return !this.isCrashed && this.entry !== undefined && !this.entry.isRefused;
+  }
+
+  get host(): string {
+    return new URL(this.entry!.url).host;
+  }
+
   push(entry: Entry): void {
     this.at += 1;
     this.history.splice(this.at, Infinity, entry);
@@ -59,6 +66,24 @@ export class Tab {
     }
     assert.deepEqual(this.#told, expected);
     this.#told = [];
+  }
+
+  async crashes(): Promise<void> {
+    this.isCrashed = true;
+    await this.tells('crashed');
+  }
+
+  /** False when it has crashed instead. */
+  async answers(): Promise<boolean> {
+    let hasAnswered = false;
+    this.page.executeJavaScript('1').then(
+      () => {
+        hasAnswered = true;
+      },
+      () => {},
+    );
+    await until('the page answers or has crashed', () => hasAnswered || this.page.isCrashed());
+    return hasAnswered;
   }
 
   /** The events of a load that leads to the document that the tab must be at. */

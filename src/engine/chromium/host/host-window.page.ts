@@ -22,3 +22,31 @@ export function watchWindow(binding: string, interval: number): void {
   // Chromium then asks before it closes the window, and the shell can say no.
   addEventListener('beforeunload', (event) => event.preventDefault());
 }
+
+/**
+ * Tells whenever the person goes from the window to another program or back. While a view has the keyboard this page gets
+ * no event of that, but it may draw its scrollbars differently, and so learns of it from the size of what lies between.
+ */
+export function watchActivity(binding: string, settling: number): void {
+  const tell = (globalThis as unknown as Record<string, (activity: string) => void>)[binding]!;
+  const style = document.createElement('style');
+  style.textContent = `
+    #activity { position: fixed; width: 100px; height: 100px; overflow-y: scroll; visibility: hidden }
+    #activity::-webkit-scrollbar { width: 10px }
+    #activity::-webkit-scrollbar:window-inactive { width: 90px }`;
+  const box = document.createElement('div');
+  box.id = 'activity';
+  const inside = document.createElement('div');
+  box.append(inside);
+  document.head.append(style);
+  document.body.append(box);
+  let told = true;
+  const look = () => {
+    const isActive = box.clientWidth > 50;
+    if (isActive === told) return;
+    told = isActive;
+    tell(JSON.stringify({ isActive }));
+  };
+  // A window that comes back is inactive for a moment.
+  new ResizeObserver(() => setTimeout(look, settling)).observe(inside);
+}

@@ -3,7 +3,7 @@ import type { Display, Rectangle } from '../../contract.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { callText } from '../protocol/page-script.js';
 import type { Host } from './host.js';
-import { watchWindow } from './host-window.page.js';
+import { watchActivity, watchWindow } from './host-window.page.js';
 
 type Screen = Protocol.Emulation.ScreenInfo;
 
@@ -14,6 +14,8 @@ const QUIET = 250;
 const PATIENCE = 4;
 /** How often the page looks where its window stands, in milliseconds. */
 const LOOK_EVERY = 300;
+/** So long after a change it is certain which program the person uses, in milliseconds. */
+const SETTLING = 100;
 const BINDING = 'quorWindowReport';
 /** A page that is zoomed knows its size only so well, in pixels. */
 const ROUGH = 2;
@@ -53,6 +55,9 @@ export class HostWindow {
   isZoomed = false;
   /** Whether it really is an icon, and not off the screen. */
   isMinimized = false;
+  /** False while the person uses another program. */
+  isActive = true;
+  onActivity: () => void = () => {};
   /** The user wants to close the window, which stays until the shell has agreed. */
   onClose: () => void = () => {};
   readonly #parts: HostWindowParts;
@@ -124,7 +129,12 @@ export class HostWindow {
     const { session } = this.#parts.host;
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
-      const { isHidden, isZoomed, ...size } = JSON.parse(payload) as WindowSize & Record<string, boolean>;
+      const { isActive, isHidden, isZoomed, ...size } = JSON.parse(payload) as WindowSize & Record<string, boolean>;
+      if (isActive !== undefined) {
+        this.isActive = isActive;
+        this.onActivity();
+        return;
+      }
       if (isHidden) this.#minimized(true);
       else if (isZoomed) this.#zoomed();
       else if (this.#byUser && this.#wanted?.visible) this.onResize(size);
@@ -140,6 +150,7 @@ export class HostWindow {
       expression: callText(watchWindow, BINDING, LOOK_EVERY),
       userGesture: true,
     });
+    session.post('Runtime.evaluate', { expression: callText(watchActivity, BINDING, SETTLING) });
   }
 
   #zoomed(): void {

@@ -42,6 +42,8 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   #minimized = false;
   #maximized = false;
   #fullScreen = false;
+  /** As the last event has told it. */
+  #wasFocused = false;
   #resizable = true;
   /** What was asked of the window while it was an icon, and is carried out when it comes back. */
   #isDue = false;
@@ -84,6 +86,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     if (this.#isPrimary) {
       browser.window.onResize = (size) => this.#resizing(size);
       browser.window.onSettled = (facts) => this.#settled(facts);
+      browser.window.onActivity = () => this.#tellFocus();
       this.#apply();
     }
     if (options.show !== false) this.show();
@@ -110,7 +113,7 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
   }
 
   isFocused(): boolean {
-    return this.isVisible() && this.#parts.browser().keyboard.owner !== null;
+    return this.isVisible() && this.#parts.browser().window.isActive;
   }
 
   show(): void {
@@ -312,6 +315,14 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     this.#isDue = this.#minimized;
     const mode = this.#fullScreen ? 'fullscreen' : this.#maximized ? 'maximized' : 'normal';
     this.#parts.browser().window.place(this.#bounds, this.#minimized ? 'minimized' : mode, this.#visible);
+    // After the event of the change that it comes of.
+    queueMicrotask(() => this.#tellFocus());
+  }
+
+  #tellFocus(): void {
+    if (this.#destroyed || this.isFocused() === this.#wasFocused) return;
+    this.#wasFocused = !this.#wasFocused;
+    this.emit(this.#wasFocused ? 'focus' : 'blur', createEvent());
   }
 
   #resizing(size: { width: number; height: number }): void {
@@ -326,7 +337,10 @@ export class Window extends TypedEmitter<WindowEvents> implements BrowserWindow 
     const wasMaximized = this.#maximized;
     const wasFullScreen = this.#fullScreen;
     this.#minimized = mode === 'minimized';
-    if (wasMinimized !== this.#minimized) this.emit(this.#minimized ? 'minimize' : 'restore', createEvent());
+    if (wasMinimized !== this.#minimized) {
+      this.emit(this.#minimized ? 'minimize' : 'restore', createEvent());
+      this.#tellFocus();
+    }
     // What it is under the icon shows when it comes back.
     if (this.#minimized) return;
     if (this.#isDue || (byUser && mode === 'maximized' && !this.#resizable)) {

@@ -105,6 +105,34 @@ for (const windowManager of [false, true]) {
       page.close();
     });
 
+    test('the person goes to another program and back', { skip: !windowManager && 'nobody can' }, async () => {
+      const seen: string[] = [];
+      for (const name of ['focus', 'blur'] as const) window.on(name, () => seen.push(name));
+      const own = tool('search', '--onlyvisible', '--classname', 'crx_').trim();
+      const { page } = addView(engine, window, [0, 0, 300, 200]);
+      await load(page, PAGE);
+      const other = await startEngine({ display: display.name });
+      // What has the keyboard makes no difference.
+      for (const used of [window.webContents, page]) {
+        tool('windowactivate', '--sync', own);
+        await settled('focused', () => window.isFocused());
+        used.focus();
+        seen.length = 0;
+        const others = tool('search', '--onlyvisible', '--classname', 'crx_').trim().split('\n');
+        tool('windowactivate', '--sync', others.find((id) => id !== own)!);
+        await settled('left', () => !window.isFocused());
+        tool('windowactivate', '--sync', own);
+        await settled('used again', () => window.isFocused());
+        assert.deepEqual(seen, ['blur', 'focus']);
+      }
+      window.minimize();
+      await settled('left', () => seen.length === 3);
+      window.restore();
+      await settled('used again', () => seen.length === 4 && window.isFocused());
+      page.close();
+      await other.stop();
+    });
+
     test('what the user does to it', { skip: !windowManager && 'nobody can' }, async () => {
       const seen: string[] = [];
       const names = ['resized', 'moved', 'maximize', 'unmaximize', 'minimize', 'restore', 'close', 'closed'] as const;
