@@ -92,8 +92,8 @@ async function move(
     });
     transaction = answer.transaction;
     runtime._clearSelectorMap(entry, action);
-    const context = { initialDocumentRevision, previousUrl, requestedUrl, transaction, ...target.context };
-    const loaded = await runtime._waitForLoad(entry, params, context);
+    const context = { initialDocumentRevision, previousUrl, requestedUrl, transaction, assertAllowed };
+    const loaded = await runtime._waitForLoad(entry, params, { ...context, ...target.context });
     assertAllowed();
     runtime._assertNavigationTransactionCurrent(transaction);
     const { finalUrl, ...readiness } = loaded;

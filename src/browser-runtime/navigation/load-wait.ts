@@ -28,6 +28,8 @@ type Params = Record<string, unknown>;
 /** What a navigation knows when it begins to wait. */
 export interface LoadWaitContext {
   transaction?: NavigationTransaction | null;
+  /** Throws once the agent's turn has ended, which must not wait for a slow page. */
+  assertAllowed?: () => void;
   defaultTimeoutMs?: number;
   /** The tab's document before the navigation was sent. */
   initialDocumentRevision?: number;
@@ -76,7 +78,10 @@ export const loadWaitOperations = {
     navigation: LoadWaitContext = {},
   ): Promise<LoadWaitResult> {
     const { transaction = null, requestedUrl = '' } = navigation;
-    const check = () => this._assertNavigationTransactionCurrent(transaction);
+    const check = () => {
+      this._assertNavigationTransactionCurrent(transaction);
+      navigation.assertAllowed?.();
+    };
     const documentNow = () => this._documentStateSnapshot(entry);
     check();
     const limits = limitsOf(this, params, navigation.defaultTimeoutMs);

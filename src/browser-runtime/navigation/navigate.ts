@@ -81,6 +81,7 @@ export const navigateOperations = {
         loaderId: loaderId ?? null,
         requestedUrl,
         transaction,
+        assertAllowed,
       });
       assertAllowed();
       check();

@@ -188,6 +188,17 @@ test('the newer of two navigations wins, and the user before both', async () => 
   ]);
 });
 
+test('the end of a turn ends its navigation', async () => {
+  const { run, ask } = agent;
+  await run('newTab', 'e', { url: site.url('/one') });
+  await run('beginControl', 'e', { controlId: 'turn' });
+  const asked = site.requests.length;
+  const stopped = ask('navigate', 'e', { url: site.url('/silent') });
+  await until('the page is on its way', () => site.requests.includes('GET /silent', asked));
+  await run('endControl', 'e', { controlId: 'turn' });
+  assert.equal((await stopped).body.errorCode, 'BROWSER_STATE_CHANGED');
+});
+
 test('search leads to the results of an engine', async () => {
   const { runtime, ask } = agent;
   const asked: unknown[] = [];
