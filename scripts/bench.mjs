@@ -4,6 +4,8 @@ import { build, compiledTests } from './build.mjs';
 import { main, root, setup, step } from './setup.mjs';
 
 main(() => {
+  // Observations would write into the developer's own Quor home, which takes time too.
+  process.env.QUOR_DOM_PIPELINE_LOG ??= 'off';
   setup();
   build();
   const runner = join(root, 'dist', 'test', 'bench', 'main.js');

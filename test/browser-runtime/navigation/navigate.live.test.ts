@@ -62,6 +62,8 @@ const read = async (expression: string) =>
 
 test('navigate tells where it has led', async () => {
   const cases: [path: string, end: string, facts?: object][] = [
+    // The tab is on its way there already.
+    ['/start', '/start'],
     ['/redirect', '/target'],
     ['/script', '/target'],
     ['/missing', '/missing'],

@@ -54,6 +54,8 @@ export class Navigation {
   #isUnderWay = false;
   /** The page is at the empty document that it begins with, or goes to another one of that kind. */
   #isAtStart = true;
+  /** The main frame's navigation to a new document that began last. */
+  #latest = { url: '', loader: '' };
   /** A command has been given that starts a navigation, which Chromium has not reported yet. */
   #expected = false;
   #load: Load | null = null;
@@ -254,10 +256,7 @@ export class Navigation {
           ({ errorText, loaderId }) => {
             if (loaderId) load.loader ??= loaderId;
             // Only these end without an error page.
-            if (errorText !== 'net::ERR_ABORTED') return;
-            this.#order.add(() =>
-              this.#failLoad(load, loadError(load.isOvertaken ? 'ERR_ABORTED' : 'ERR_FAILED', url)),
-            );
+            if (errorText === 'net::ERR_ABORTED') this.#order.add(() => this.#aborted(load, loaderId));
           },
           (error: Error) =>
             this.#order.add(() => {
@@ -267,6 +266,14 @@ export class Navigation {
         );
       });
     });
+  }
+
+  #aborted(load: Load, loaderId: string | undefined): void {
+    const { url, loader } = this.#latest;
+    // Chromium drops a load to where the page is on its way already, and goes on with that one.
+    const goesOn = !loaderId && this.#mainLoading && withoutFragment(url) === withoutFragment(toInner(load.url));
+    if (goesOn) load.loader = loader;
+    else this.#failLoad(load, loadError(load.isOvertaken ? 'ERR_ABORTED' : 'ERR_FAILED', load.url));
   }
 
   /** For commands that start a navigation whose events come later. */
@@ -463,6 +470,7 @@ export class Navigation {
     }
     this.#tell(() => {
       if (isMainFrame) {
+        this.#latest = { url, loader: loaderId };
         const load = this.#load;
         if (load && withoutFragment(toInner(load.url)) === withoutFragment(url)) load.loader = loaderId;
         // One that started before the load did is overtaken by it.

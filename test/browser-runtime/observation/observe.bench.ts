@@ -1,0 +1,66 @@
+import { chromium } from 'playwright-core';
+import { findChromium } from '../../../src/engine/chromium/start/browser-process.js';
+import { median } from '../../bench/median.js';
+import { startSite } from '../../harness/site.js';
+import { startAgent } from '../agent.js';
+
+const ROUNDS = 9;
+
+const repeat = (count: number, make: (at: number) => string) =>
+  Array.from({ length: count }, (_, at) => make(at)).join('');
+const PAGES: Record<string, string> = {
+  'an application': `<nav>${repeat(60, (at) => `<a href="/${at}">Place ${at}</a>`)}</nav><table>${repeat(
+    150,
+    (at) =>
+      `<tr><td><input type="checkbox"><td>Order ${at}<td>${at * 7}<td><button>Open</button><button>Delete</button></tr>`,
+  )}</table>`,
+  'a long document': repeat(
+    1500,
+    (at) =>
+      `<h2 id="s${at}">Chapter ${at}</h2><p>${'Some words that nobody reads. '.repeat(8)}<a href="#s${at}">more</a></p>`,
+  ),
+};
+
+/** What the agent waits for a look at a page, against what such a look can't do without. */
+export async function run(report: (line: string) => void): Promise<void> {
+  const site = await startSite(
+    Object.fromEntries(Object.values(PAGES).map((page, at) => [`/${at}`, `<!doctype html><title>Page</title>${page}`])),
+  );
+  const agent = await startAgent();
+  const browser = await chromium.launch({ executablePath: findChromium(process.env) });
+  const other = await browser.newPage();
+  await agent.run('newTab', 's', { url: site.url('/0') });
+  for (const [at, what] of Object.keys(PAGES).entries()) {
+    const url = site.url(`/${at}`);
+    await agent.run('navigate', 's', { url });
+    await other.goto(url, { waitUntil: 'networkidle' });
+    const { client } = agent.runtime.workbenches.get('s')!;
+    const times = { observe: [] as number[], bare: [] as number[], other: [] as number[] };
+    for (let round = 0; round < ROUNDS; round += 1) {
+      times.observe.push(await time(() => agent.run('observe', 's')));
+      times.bare.push(
+        await time(async () => {
+          await client.send('Runtime.evaluate', { expression: 'document.body.innerText', returnByValue: true });
+          await client.send('Accessibility.getFullAXTree');
+          await client.send('DOMSnapshot.captureSnapshot', { computedStyles: ['display'], includePaintOrder: true });
+        }),
+      );
+      times.other.push(await time(() => other.locator('body').ariaSnapshot()));
+    }
+    const [own, bare, theirs] = [median(times.observe), median(times.bare), median(times.other)];
+    report(
+      `observe ${what}: ${own.toFixed(0)} ms, the bare protocol calls one after the other ${bare.toFixed(0)} ms, ratio ` +
+        `${(own / bare).toFixed(2)} (at most 1.0); playwright-core's ariaSnapshot ${theirs.toFixed(0)} ms, ratio ` +
+        `${(own / theirs).toFixed(1)} (to come down to 2)`,
+    );
+  }
+  await browser.close();
+  await agent.stop();
+  await site.close();
+}
+
+async function time(act: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await act();
+  return performance.now() - start;
+}
