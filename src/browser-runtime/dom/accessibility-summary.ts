@@ -1,3 +1,4 @@
+import { withoutIcons } from './decoding.js';
 import type { AccessibilityEntry, AccessibilitySummary, AttributeMap, ObservedElement } from './types.js';
 
 /** The answer of `Accessibility.getFullAXTree`, as far as it is read. */
@@ -83,7 +84,7 @@ export function buildAccessibilitySummary(tree?: AccessibilityTree | null): Acce
       nodeId: node.nodeId ?? '',
       backendNodeId: node.backendDOMNodeId || null,
       role: textOf(node.role).toLowerCase(),
-      name: textOf(node.name),
+      name: withoutIcons(textOf(node.name)),
       value: textOf(node.value),
       attributes: attributesOf(node),
       ignored: false,

@@ -110,6 +110,14 @@ export function fold(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
 
+const ICONS = /[\u{e000}-\u{f8ff}\u{f0000}-\u{10fffd}]/gu;
+
+/** Icon fonts draw their pictures for characters that say nothing to a reader. */
+export function withoutIcons(text: string): string {
+  const words = text.replace(ICONS, '');
+  return words === text ? text : words.trim();
+}
+
 /** Units of text that the nodes of one capture hold together before each long text is cut. */
 const MAX_HELD_TEXT = 64 * 1024 * 1024;
 const MAX_TEXT_BEYOND = 1000;
@@ -157,7 +165,7 @@ export function nodeText(
   return (
     (isNamed && name) ||
     textFor(strings, nodes, nodeIndex, attributes) ||
-    compact(readString(strings, layoutInfo?.textIndex)) ||
+    withoutIcons(compact(readString(strings, layoutInfo?.textIndex))) ||
     name
   );
 }

@@ -5,16 +5,19 @@ import type { SnapshotNode } from './types.js';
 const LABELS = ['aria-label', 'title', 'alt'];
 
 /**
- * What an indexed element says where nothing names it: the words inside it, else the first label there. What other indexed
- * elements inside say stands in their own lines, so that each word is read once. Stops after `enough` units.
+ * What an indexed element says where nothing names it: the words inside it, else the first label there, else words that a
+ * narrow sidebar hides beside its icons. What other indexed elements inside say stands in their own lines, so that each
+ * word is read once. Stops after `enough` units.
  */
 export function wordsInside(top: SnapshotNode, enough: number): string {
   const words: string[] = [];
   let units = 0;
   let label = '';
+  let hidden = '';
   const open = top.children.toReversed();
   for (let node = open.pop(); node && units < enough; node = open.pop()) {
-    if (node.nodeType === 3 && node.text && !isHiddenText(node)) {
+    if (isHiddenText(node)) hidden ||= node.text;
+    else if (node.nodeType === 3 && node.text) {
       words.push(node.text);
       units += node.text.length + 1;
     }
@@ -22,5 +25,5 @@ export function wordsInside(top: SnapshotNode, enough: number): string {
     if (node.visible) label ||= LABELS.map((name) => node.attributes[name]?.trim()).find(Boolean) ?? '';
     for (let at = node.children.length - 1; at >= 0; at--) open.push(node.children[at]!);
   }
-  return words.join(' ') || label;
+  return words.join(' ') || label || hidden;
 }

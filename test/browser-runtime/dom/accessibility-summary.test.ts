@@ -18,7 +18,7 @@ describe('the accessibility summary', () => {
           nodeId: '7',
           backendDOMNodeId: 101,
           role: value('Button'),
-          name: value('Pay now'),
+          name: value('\uf07a Pay now'),
           value: value(value(0)),
           properties: [
             { name: 'disabled', value: value(true) },

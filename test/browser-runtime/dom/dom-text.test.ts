@@ -259,9 +259,10 @@ describe('the words of a line', () => {
       linesOf(node('div', { index: 3, ...details }, children)).enhanced[0]!.replace(/^.*?>/, '');
     const icon = node('i', { attributes: { title: 'Bin' } });
     const button = node('button', { index: 4, attributes: { title: 'Keep' } }, [text('Keep')]);
-    const hidden = { ...text('secret'), computedStyles: { visibility: 'hidden' } };
+    const hidden = { ...text('Home'), computedStyles: { visibility: 'hidden' } };
     assert.equal(shown({}, icon, node('b', {}, [text('Delete')]), button, hidden, text('all')), 'Delete all');
     assert.equal(shown({}, button, hidden, icon), 'Bin');
+    assert.equal(shown({}, button, hidden), 'Home');
     assert.equal(shown({ text: 'Trash' }, text('Delete')), 'Trash');
     assert.equal(shown({ text: ` ${'x '.repeat(200)}` }), 'x '.repeat(90));
   });
