@@ -57,7 +57,7 @@ before(async () => {
       const headers = { 'Content-Type': 'application/zip', 'Content-Length': '100', 'Accept-Ranges': 'none' };
       response.writeHead(200, headers).write('half', () => response.destroy());
     },
-    '/embedding': `<embed type="application/pdf" src="/embedded.pdf">
+    '/embedding': `<script>fetch = () => new Promise(() => {})</script><embed type="application/pdf" src="/embedded.pdf">
       ${frame('b.localhost', '/other-site.pdf')}${frame('inner.a.localhost', '/other-origin')}<img src="/table.csv">`,
     '/table.csv': answer('text/csv', TABLE, 'attachment'),
     '/embedded.pdf': pdf,

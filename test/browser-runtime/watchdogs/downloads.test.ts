@@ -148,3 +148,15 @@ test('files are told from the parts of a page by what the server says', () => {
   entry.autoDownloadPdfs = false;
   assert.equal(nameOf('a.pdf', pdf), null);
 });
+
+test('the document of a frame is saved once the frame shows it, in a tab that was open before it was watched too', async () => {
+  const { debugger: page } = tabs.pages.get('s')!;
+  page.respond = (method) => (method === 'Target.getTargetInfo' ? { targetInfo: { targetId: 'main' } } : {});
+  await entry.targetManager.start();
+  const response = { url: 'https://shop.test/a', mimeType: 'application/pdf', headers: {} };
+  const started = () => tabs.events.filter(({ type }) => type === 'download.started').length;
+  page.say('Network.responseReceived', { requestId: '1', type: 'Document', frameId: 'inner', response });
+  assert.equal(started(), 0);
+  page.say('Page.frameNavigated', { frame: { id: 'inner', parentId: 'main', url: response.url } });
+  assert.equal(started(), 1);
+});
