@@ -24,7 +24,7 @@ export interface RecordedPage extends Recorded {
   frames: RecordedFrame[];
 }
 
-export const RECORDED_PAGES = ['form', 'shop', 'frames', 'shadow', 'scroll', 'scroll-ratio-2'] as const;
+export const RECORDED_PAGES = ['form', 'shop', 'frames', 'shadow', 'scroll', 'scroll-ratio-2', 'menus'] as const;
 export type RecordedName = (typeof RECORDED_PAGES)[number];
 
 /** In the repository, seen from the compiled file. */

@@ -114,3 +114,25 @@ test('scroll containers can be addressed where nothing inside can, at any pixel 
     }
   }
 });
+
+test('what a person can use has an index and words, what nobody can see has neither', () => {
+  const { elements, text, compactText } = read('menus');
+  const lines = text.split('\n').slice(1);
+  assert.deepEqual(
+    lines.map((line) => line.replace(/\[\d+\]<(\w+).*?>/, '$1: ').replace(/<iframe.*>/, '')),
+    [
+      '*a: Four',
+      '*input: I accept the terms',
+      '*a: Offer of the day',
+      '*div: Delete all',
+      '*button: Next month',
+      '|IFRAME|Answer',
+      '\t*body: ',
+      '\t\t*p: Dear all',
+      '*button: Pay',
+    ],
+  );
+  assert.equal(elements.length, lines.length);
+  assert.match(compactText, /^Row\n4\nis\nnot\npaid\.$/m);
+  assert.doesNotMatch(compactText, /Skip|Drafts|Delete selected|Copy/);
+});
