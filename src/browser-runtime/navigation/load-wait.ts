@@ -140,6 +140,8 @@ export const loadWaitOperations = {
         ...{ networkIdle: null, networkIdleTimedOut: null },
         ...named(windows),
         ...shownDocument(this, entry, document, navigation),
+        // The tab still shows the page that it leaves.
+        ...(!hasCommitted() && requestedUrl && { finalUrl: requestedUrl }),
       };
     }
 

@@ -85,8 +85,8 @@ export const navigateOperations = {
       });
       assertAllowed();
       check();
-      const navigated = this._visibleUrl(entry, requestedUrl);
       const { finalUrl, loaderId: shownLoaderId, ...readiness } = loaded;
+      const navigated = loaded.waitUntil === 'none' ? finalUrl : this._visibleUrl(entry, requestedUrl);
       const facts = { requestedUrl, finalUrl, loaderId: shownLoaderId };
       this.eventBus.emit(EVENT_TYPES.NAVIGATION_COMPLETED, { id: entry.id, url: navigated, ...facts, ...readiness });
       return { navigated, ...facts, errorText: null, ...readiness };

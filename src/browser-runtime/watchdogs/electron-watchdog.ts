@@ -205,7 +205,8 @@ export class ElectronWatchdog {
         this._handleScreencastFrame(params, sessionId);
         break;
       case 'Target.attachedToTarget':
-        this.runtime._applyExtraHeaders(this.entry, params.sessionId);
+        // A page that this one opens is a tab of its own.
+        if (params.targetInfo.type === 'iframe') this.runtime._applyExtraHeaders(this.entry, params.sessionId);
         this._frameAttached(params.targetInfo);
         this._saveFrameDocument(params.targetInfo.targetId, params.sessionId, true);
         break;

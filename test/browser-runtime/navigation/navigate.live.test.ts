@@ -89,6 +89,9 @@ test('navigate tells where it has led', async () => {
   }
   // The last page brought its list only after a while.
   assert.equal(await read('document.querySelectorAll("li").length'), 1);
+  // Who doesn't wait is not told of the page before.
+  const { navigated, finalUrl } = (await go(site.url('/silent'), { waitUntil: 'none' })).body.result;
+  assert.deepEqual([navigated, finalUrl], [site.url('/silent'), site.url('/silent')]);
 });
 
 test('a failed navigation says why, with its number, and whether the user may try again', async () => {
