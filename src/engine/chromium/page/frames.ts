@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import { disableBrowserKeys } from '../input/browser-keys.page.js';
 import { CLIENT_PRESSURE } from '../input/client-input.js';
 import type { KeyEntrance } from '../input/key-entrance.js';
+import { keepFieldKnown } from '../input/known-field.page.js';
 import { watchInput } from '../input/watch-input.page.js';
 import type { KnownFrames, RequestingPage } from '../partition/known-frames.js';
 import { FILES_HOST } from '../protocol/addresses.js';
@@ -134,5 +135,6 @@ export class Frames {
 }
 
 function worldScript(): string {
-  return `${callText(disableBrowserKeys)}; ${callText(pageWorld, BINDING, FILES_HOST, watchInput, CLIENT_PRESSURE)}`;
+  const world = callText(pageWorld, BINDING, FILES_HOST, watchInput, CLIENT_PRESSURE);
+  return `${callText(disableBrowserKeys)}; ${callText(keepFieldKnown)}; ${world}`;
 }

@@ -23,8 +23,8 @@ const FIELD = { x: 200, y: 150 };
 const BUTTON = { x: 50, y: 265 };
 
 const skip = missing('Xvfb', 'openbox', 'xdotool') || missingInputMethod();
-// Once in some hundred clicks Chromium forgets on a busy machine that the person is in a field, and drops a word.
-const todo = 'a word is lost now and then on a busy machine';
+// On a busy machine a click can break off a word, or have Chromium forget the person's field until they write again.
+const todo = 'a word is lost or broken off now and then on a busy machine';
 test('words of an input method come whole into the field of the person', { skip, todo }, async () => {
   const display = await startDisplay({ windowManager: true });
   const method = await startInputMethod(display);

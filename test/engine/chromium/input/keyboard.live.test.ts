@@ -244,3 +244,19 @@ test('the keyboard of a view that goes is that of the one in its place, else of 
   assert.deepEqual(await typed('c'), ['bc', 'a']);
   second.page.close();
 });
+
+test('a field that lost a character says once more what it is, and is then as before', async () => {
+  const page = await open('/form');
+  await click(page, FIELD);
+  await page.executeJavaScript(`field.inputMode = 'search', modes = [];
+    new MutationObserver(() => modes.push(field.inputMode)).observe(field, { attributes: true })`);
+  await press(page, 'a');
+  await press(page, 'ArrowLeft');
+  assert.equal(await page.executeJavaScript('modes.join()'), '');
+  const lost = { key: 'b', windowsVirtualKeyCode: 66 };
+  await page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...lost });
+  await page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyUp', ...lost });
+  const modes = () => page.executeJavaScript('modes.join()');
+  await until('the field to be as before', async () => (await modes()) === 'text,search', modes);
+  page.close();
+});
