@@ -57,7 +57,8 @@ export function isInteractiveNode({ attributes, layoutInfo, tag, node }: Interac
   if (isEditable(attributes)) return true;
   if (hasSearchIndicator(attributes)) return true;
   if (attributes.role && INTERACTIVE_ROLES.has(attributes.role.toLowerCase())) return true;
-  if (attributes.focusable === 'true' || attributes.settable === 'true') return true;
+  // The engine calls every rule across a page settable.
+  if (attributes.focusable === 'true' || (attributes.settable === 'true' && tag !== 'hr')) return true;
   // The accessibility tree says it of all that an editor holds: a paragraph can be gone to, a bold word is part of it.
   const isWord = layoutInfo?.computedStyles?.display === 'inline';
   if (isSetAndNot(attributes.editable, 'false') && !isWord) return true;

@@ -28,6 +28,8 @@ describe('interactive elements', () => {
     [false, 'div', {}],
     [false, 'div', { tabindex: '-1', focusable: 'false' }],
     [true, 'div', { tabindex: '' }],
+    [true, 'div', { settable: 'true' }],
+    [false, 'hr', { settable: 'true' }],
     [true, 'div', { role: 'GridCell' }],
     [true, 'div', { class: 'page-Search-box' }],
     [true, 'div', { 'data-role': 'query' }],
