@@ -13,6 +13,8 @@ go ADDRESS
 back
 forward
 reload
+look
+read
 tabs
 close N"""
 
@@ -96,6 +98,16 @@ def reload(turn):
     return f"Loaded again: {turn.act('reload')['finalUrl']}"
 
 
+def look(turn):
+    return turn.act("observe", domFormat="compact")["text"]
+
+
+def read(turn):
+    page = turn.act("pageContent")
+    rest = "\n(It goes on.)" if page["stats"]["truncated"] else ""
+    return (page["content"] or "The page says nothing.") + rest
+
+
 def list_tabs(turn):
     tabs = turn.act("listTabs")["tabs"]
     return "\n".join(f"{tab['tabId']}  {tab['title']}  {tab['url']}" for tab in tabs) or "No tab is open."
@@ -106,7 +118,7 @@ def close_tab(turn, number):
     return "The tab is closed." if closed else "The last tab stays open."
 
 
-COMMANDS = {"back": back, "forward": forward, "reload": reload, "tabs": list_tabs}
+COMMANDS = {"back": back, "forward": forward, "reload": reload, "look": look, "read": read, "tabs": list_tabs}
 COMMANDS_WITH_ARGUMENT = {"open": open_address, "go": go, "close": close_tab}
 
 

@@ -180,8 +180,9 @@ function blockAt(lines: readonly string[], at: number): { blockType: BlockType; 
   const line = lines[at]!;
   /** How many lines it is until one that is not such. */
   const until = (isEnd: (line: string) => boolean) => {
-    const end = lines.findIndex((each, index) => index > at && isEnd(each));
-    return (end < 0 ? lines.length : end) - at;
+    let end = at + 1;
+    while (end < lines.length && !isEnd(lines[end]!)) end += 1;
+    return end - at;
   };
   const isBlank = (each: string) => !each.trim();
   const isFence = (each: string) => each.trim().startsWith('```');

@@ -109,15 +109,21 @@ export function contentWriter<Node>(
       .replace(/\n{3,}/g, '\n\n')
       .trim();
   const allMarkdown = (nodes: readonly Node[], depth: number) => {
-    let all = '';
+    // Kept apart until the end: in one growing text, each look at its last letter would copy the whole of it.
+    const parts: string[] = [];
     for (const node of nodes) {
       const text = markdown(node, depth);
+      const last = parts.at(-1)?.slice(-1) ?? '';
+      let next = text;
       // Blanks between two blocks, or beside one another, are only how the page's source is laid out.
-      if (reader.kind(node) === 'text') all += /\s$/.test(all) ? text.trimStart() : text;
-      else if (text && isTag(node, ...blocks) && /[^\n]$/.test(all)) all = `${all.trimEnd()}\n${text}`;
-      else all += text;
+      if (reader.kind(node) === 'text') next = /\s/.test(last) ? text.trimStart() : text;
+      else if (text && last && last !== '\n' && isTag(node, ...blocks)) {
+        while (parts.length && !parts.at(-1)!.trim()) parts.pop();
+        parts.push(`${parts.pop()?.trimEnd() ?? ''}\n`);
+      }
+      if (next) parts.push(next);
     }
-    return all;
+    return parts.join('');
   };
   const inline = (nodes: readonly Node[], depth: number) =>
     normalise(allMarkdown(nodes, depth)).replace(/\n+/g, ' ').trim();
@@ -196,8 +202,7 @@ export function contentWriter<Node>(
       .filter((cells) => cells.length);
     if (!rows.length) return '';
     const width = Math.max(...rows.map((cells) => cells.length));
-    const line = (cells: string[]) =>
-      `| ${Array.from({ length: width }, (_, column) => cells[column] ?? '').join(' | ')} |`;
+    const line = (cells: string[]) => `| ${[...cells, ...Array(width - cells.length).fill('')].join(' | ')} |`;
     const lines = rows.map(line);
     if (lines.length > 1) lines.splice(1, 0, line(Array(width).fill('---')));
     return `\n${lines.join('\n')}\n\n`;

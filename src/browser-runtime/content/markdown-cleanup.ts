@@ -18,7 +18,8 @@ export function preprocessMarkdownContent(content: unknown): CleanMarkdown {
     }
   };
   const clean = given
-    .replace(/`\{["\w][\s\S]*?\}`/g, '')
+    // Only what has a key: documentation speaks of `{name}` and the like.
+    .replace(/`\{(?:"[^"]*"|\w+)\s*:[\s\S]*?\}`/g, '')
     .replace(/\{"\$type":[^}]{100,}\}/g, '')
     .replace(/\{"[^"]{5,}":\{[^}]{100,}\}/g, '')
     .split('\n')

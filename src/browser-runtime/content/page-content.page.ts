@@ -28,7 +28,7 @@ export function extractPageContent(
   const reader: ContentReader<Node> = {
     kind: (node) => kinds[node.nodeType] ?? 'other',
     tag: (element) => (element as Element).tagName.toLowerCase(),
-    attributes: (element) => Array.from((element as Element).attributes, ({ name, value }) => [name, value]),
+    attributes: (element) => [...(element as Element).attributes].map(({ name, value }) => [name, value]),
     isHidden: (element) => {
       const { hidden } = element as HTMLElement;
       if (hidden || (element as Element).getAttribute('aria-hidden') === 'true') return true;

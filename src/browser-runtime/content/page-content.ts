@@ -1,5 +1,11 @@
 import { callText } from '../../base/page-script.js';
-import { buildEnhancedSnapshotState, type SnapshotCapture, snapshotCaptureParams } from '../dom/index.js';
+import {
+  buildEnhancedSnapshotState,
+  type SnapshotCapture,
+  type SnapshotNode,
+  snapshotCaptureParams,
+} from '../dom/index.js';
+import { hiddenFrames } from '../observation/hidden-frames.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 import { type ContentFormat, chunkContent, coerceFormat } from './content-chunks.js';
@@ -44,7 +50,7 @@ export const pageContentOperations = {
     const extractLinks = (params.extract_links ?? params.extractLinks) === true;
     const extractImages = (params.extract_images ?? params.extractImages) === true;
     const wanted = { format, extractLinks, extractImages };
-    let result = serializeSnapshotContent(await capturedRoots(entry), wanted);
+    let result = serializeSnapshotContent(await wholePage(this, entry), wanted);
     if (!result.ok) {
       const request = { expression: buildPageContentExpression(wanted), returnByValue: true };
       const answer = await entry.client.send('Runtime.evaluate', request, undefined, CAPTURE_LIMIT_MS);
@@ -64,22 +70,36 @@ export const pageContentOperations = {
 
 export type PageContentOperations = typeof pageContentOperations;
 
-/** The page's own documents first, then those of its frames of other sites. One that doesn't answer is left out. */
-async function capturedRoots({ client, targetManager }: WorkbenchEntry) {
+/** The documents of one page: when another comes while they are captured, all of that one instead. */
+async function wholePage(runtime: ElectronBrowserRuntime, entry: WorkbenchEntry): Promise<SnapshotNode[]> {
+  for (let attempt = 1; ; attempt++) {
+    const lease = runtime._observationLease(entry);
+    const roots = await capturedRoots(runtime, entry);
+    if (runtime._documentStateSnapshot(entry).revision === lease.documentRevision) return roots;
+    if (attempt === 2) throw runtime._staleDocumentError(entry, lease, attempt);
+  }
+}
+
+/** The page's own documents first, then those of its frames of other sites, but for hidden ones and such as don't answer. */
+async function capturedRoots(runtime: ElectronBrowserRuntime, entry: WorkbenchEntry): Promise<SnapshotNode[]> {
+  const { client, targetManager } = entry;
   const frames = targetManager.attachedTargets().filter(({ target }) => target?.type === 'iframe');
-  const capture = async (sessionId?: string) => {
-    const taken = await client.send(
-      'DOMSnapshot.captureSnapshot',
-      snapshotCaptureParams(),
-      sessionId,
-      CAPTURE_LIMIT_MS,
-    );
-    return buildEnhancedSnapshotState(taken as unknown as SnapshotCapture, { maxElements: 0 }).traversalRoots;
+  const trees = new Map<string, SnapshotNode[]>();
+  const capture = async (sessionId = '') => {
+    const params = snapshotCaptureParams();
+    const taken = await client.send('DOMSnapshot.captureSnapshot', params, sessionId || undefined, CAPTURE_LIMIT_MS);
+    const state = buildEnhancedSnapshotState(taken as unknown as SnapshotCapture, { maxElements: 0 });
+    trees.set(sessionId, state.traversalRoots);
   };
-  // The page's own script is left, in which no frame speaks.
-  const page = capture().catch(() => []);
-  const inner = await Promise.allSettled(frames.map(({ sessionId }) => capture(sessionId)));
-  const own = await page;
-  if (!own.length) return [];
-  return [...own, ...inner.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []))];
+  const [metadata] = await Promise.all([
+    frames.length ? runtime._collectFrameMetadata(entry) : null,
+    Promise.allSettled([capture(), ...frames.map(({ sessionId }) => capture(sessionId))]),
+  ]);
+  // Without the page itself its own script is left, in which no frame speaks.
+  if (!trees.get('')?.length) return [];
+  const places = frames.map((frame) => ({ ...runtime._frameForTarget(frame, metadata), sessionId: frame.sessionId }));
+  const hidden = hiddenFrames(places, trees);
+  return ['', ...frames.map(({ sessionId }) => sessionId)].flatMap((session) =>
+    hidden.has(session) ? [] : (trees.get(session) ?? []),
+  );
 }

@@ -39,7 +39,8 @@ export function searchPageText(options: SearchOptions): PageSearchResult {
     for (let element = start; element?.tagName && element !== document.body; element = element.parentElement) {
       const { id, className } = element;
       const names = typeof className === 'string' ? className.trim() : '';
-      const mark = id ? `#${id}` : names && `.${names.split(/\s+/).slice(0, 2).join('.')}`;
+      // A form's id is its field of that name, when it has one.
+      const mark = id && typeof id === 'string' ? `#${id}` : names && `.${names.split(/\s+/).slice(0, 2).join('.')}`;
       steps.unshift(element.tagName.toLowerCase() + mark);
     }
     return steps.join(' > ');

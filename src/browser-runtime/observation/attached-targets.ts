@@ -56,6 +56,7 @@ export const attachedTargetOperations = {
       if (elements.length >= budget) break;
       if (!view) continue;
       const facts = targetFacts(this, targets[at]!, view, frameMetadata);
+      const frameLoaderId = this._frameForTarget(targets[at]!, frameMetadata)?.loaderId;
       observations.push(observationOf(facts, view));
       if (view.enhanced) roots.set(facts.sessionId, view.enhanced.root);
       for (const element of view.elements.slice(0, budget - elements.length)) {
@@ -67,6 +68,7 @@ export const attachedTargetOperations = {
           ...(pageIndex !== undefined && { selectorIndex: pageIndex }),
           index: startIndex + elements.length,
           ...facts,
+          ...(frameLoaderId && { frameLoaderId }),
           source: 'target-session',
         });
       }

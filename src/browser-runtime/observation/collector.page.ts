@@ -49,13 +49,16 @@ export interface InPageObservation extends PageFacts {
 /** Runs in a page and looks at no element. */
 export function readPageFacts(): PageFacts {
   const scrolled = document.scrollingElement ?? document.documentElement;
-  const { innerWidth: width, innerHeight: height, scrollX, scrollY } = window;
+  const { innerWidth: width, innerHeight: height } = window;
   const { scrollHeight = 0, scrollWidth = 0 } = scrolled ?? {};
+  // Many pages have variables of their own called like the window's offsets.
+  const { scrollLeft: scrollX = window.scrollX, scrollTop: scrollY = window.scrollY } = scrolled ?? {};
   return {
     url: location.href,
-    title: document.title,
+    // An element called "title" stands in its place.
+    title: typeof document.title === 'string' ? document.title : '',
     readyState: document.readyState,
-    devicePixelRatio: devicePixelRatio || 1,
+    devicePixelRatio: window.devicePixelRatio || 1,
     viewport: {
       width,
       height,
@@ -180,7 +183,8 @@ export function collectPageElements(
   const textFor = (element: Element, root: Document | ShadowRoot) => {
     const together = (elements: Iterable<Element | null | undefined>) =>
       compact(
-        Array.from(elements, (each) => (each ? shownText(each) : ''))
+        [...elements]
+          .map((each) => (each ? shownText(each) : ''))
           .filter(Boolean)
           .join(' '),
       );
@@ -191,9 +195,7 @@ export function collectPageElements(
     if (labelled) return labelled;
     const tag = tagOf(element);
     if (tag === 'select') {
-      const chosen = Array.from((element as HTMLSelectElement).selectedOptions, (option) =>
-        compact(option.textContent),
-      );
+      const chosen = [...(element as HTMLSelectElement).selectedOptions].map((option) => compact(option.textContent));
       const text = chosen.filter(Boolean).join(', ');
       if (text) return text;
     }
@@ -353,6 +355,8 @@ export function collectPageElements(
       }
     }
   };
+  const facts = readFacts();
+  const { scrollX, scrollY } = facts.viewport;
   collect({ root: document, framePath: [], path: [], x: scrollX, y: scrollY, depth: 0 });
   publish?.(records);
 
@@ -368,5 +372,5 @@ export function collectPageElements(
       (marks.readonly ? ' readonly' : '');
     return `[${index}]<${tag}${facts}>${text || selector}`;
   };
-  return { ...readFacts(), elements, text: elements.map(lineOf).join('\n') };
+  return { ...facts, elements, text: elements.map(lineOf).join('\n') };
 }

@@ -37,6 +37,8 @@ export interface FrameMetadata {
 
 interface TreeSource {
   frames: Map<string, FrameRecord>;
+  /** The tree whose frames come first. */
+  after?: Promise<void>;
   targetId?: string | undefined;
   sessionId?: string | undefined;
   target?: { type?: string; url?: string } | null | undefined;
@@ -66,19 +68,21 @@ const TOLD_FIELDS = [
 ] as const satisfies (keyof FrameRecord)[];
 
 export const frameMetadataOperations = {
-  /** All frames of the tab, those of other sites included. A tree that can't be read costs only itself. */
+  /** All frames of the tab, those of other sites included. A tree that can't be read costs only itself, and one limit. */
   async _collectFrameMetadata(entry: WorkbenchEntry): Promise<FrameMetadata> {
     const frames = new Map<string, FrameRecord>();
     const read = async (name: string, source: Omit<TreeSource, 'frames'>) => {
       await this._collectFrameTreeFromSession(entry, { frames, ...source }).catch((error) => {
         this.log(`browser-runtime frame tree collection failed for ${name}: ${errorText(error)}`);
       });
+      await source.after;
     };
     const targets = entry.targetManager.attachedTargets();
-    await read('main target', { target: { type: 'page', url: this._visibleUrl(entry) } });
+    let last = read('main target', { target: { type: 'page', url: this._visibleUrl(entry) } });
     for (const { sessionId, targetId, target } of targets) {
-      if (sessionId) await read(`target ${targetId || sessionId}`, { sessionId, targetId, target });
+      if (sessionId) last = read(`target ${targetId || sessionId}`, { sessionId, targetId, target, after: last });
     }
+    await last;
     await this._populateFrameOwnerMetadata(entry, frames);
     const list = [...frames.values()];
     const byTargetId = new Map<string, FrameRecord>();
@@ -92,7 +96,8 @@ export const frameMetadataOperations = {
     const { frames, sessionId, targetId = '', target } = source;
     const { client } = entry;
     client.send('Page.enable', {}, sessionId).catch(() => {});
-    const { frameTree } = await client.send('Page.getFrameTree', undefined, sessionId, FRAME_LIMIT_MS);
+    const answer = client.send('Page.getFrameTree', undefined, sessionId, FRAME_LIMIT_MS);
+    const [{ frameTree }] = await Promise.all([answer, source.after]);
     const own = {
       frameTargetId: targetId,
       targetId,
@@ -126,9 +131,9 @@ export const frameMetadataOperations = {
 
   /** Each frame's element lies in the document around it, which another session may reach. */
   async _populateFrameOwnerMetadata({ client }: WorkbenchEntry, frames: Map<string, FrameRecord>): Promise<void> {
-    for (const record of frames.values()) {
+    const find = async (record: FrameRecord) => {
       const parent = frames.get(record.parentFrameId);
-      if (!parent) continue;
+      if (!parent) return;
       record.parentTargetId = parent.frameTargetId;
       record.parentSessionId = parent.sessionId;
       const session = parent.sessionId || undefined;
@@ -142,7 +147,8 @@ export const frameMetadataOperations = {
       } catch {
         record.frameOwnerUnavailable = true;
       }
-    }
+    };
+    await Promise.all(Array.from(frames.values(), find));
   },
 
   _frameForTarget(attached: Partial<AttachedTarget> | null, metadata: FrameMetadata | null): FrameRecord | null {

@@ -12,9 +12,11 @@ import { firstText } from '../rpc-request.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { BrowserContextSnapshot } from '../session/session-state.js';
 import type { CaptchaState, WorkbenchEntry } from '../workbench-entry.js';
+import type { TargetViews } from './attached-targets.js';
 import type { InPageObservation } from './collector.page.js';
 import { type DocumentView, viewDocument } from './document-view.js';
 import type { FrameMetadata } from './frame-metadata.js';
+import { hiddenFrames } from './hidden-frames.js';
 import type { ObservationLease } from './lease.js';
 import { writeTexts } from './observation-texts.js';
 import { truncationHint, withPrefixLines } from './prefix-lines.js';
@@ -92,12 +94,15 @@ export const observeOperations = {
     ]);
     const own = view.elements;
     const targets = isOn('includeTargets')
-      ? await this._observeAttachedTargets(entry, {
-          ...looks,
-          maxElements: Math.max(cap - own.length, 0),
-          startIndex: own.length + 1,
-          frameMetadata: frames,
-        })
+      ? withoutHidden(
+          await this._observeAttachedTargets(entry, {
+            ...looks,
+            maxElements: Math.max(cap - own.length, 0),
+            startIndex: own.length + 1,
+            frameMetadata: frames,
+          }),
+          view.enhanced,
+        )
       : { elements: [], observations: [], roots: new Map() };
 
     const synthetic = syntheticState(entry, documentRevision);
@@ -107,7 +112,8 @@ export const observeOperations = {
     const pagination = this._detectPagination(elements);
     const pending = pendingRequests(entry, params, isOn);
     const { page, accessibility } = view;
-    const stats = view.snapshotStats as Partial<EnhancedSnapshotStats> | null;
+    // A page may have words and nothing that can be used.
+    const stats: Partial<EnhancedSnapshotStats> | null = view.enhanced?.text ? view.enhanced.stats : view.snapshotStats;
     const navigationFailure = failureOf(entry);
     const written = writeTexts(this, view, { ...targets, elements });
     const isCompact = firstText(params.domFormat, params.dom_format).toLowerCase() === 'compact';
@@ -207,6 +213,12 @@ function pendingRequests(entry: WorkbenchEntry, params: Params, isOn: (...names:
   if (!isOn('includePendingNetworkRequests', 'include_pending_network_requests')) return [];
   const limits = [params.pendingNetworkLimit, params.pending_network_limit];
   return entry.watchdog.pendingNetworkRequests(countFrom(limits, { standard: 20, least: 0 }));
+}
+
+function withoutHidden({ elements, observations, roots }: TargetViews, page: EnhancedSnapshotState | null) {
+  const hidden = hiddenFrames(observations, new Map([...roots, ...(page ? [['', page.root] as const] : [])]));
+  const isShown = ({ sessionId = '' }: { sessionId?: string }) => !hidden.has(sessionId);
+  return { elements: elements.filter(isShown), observations: observations.filter(isShown), roots };
 }
 
 /** A copy: only what is published may change the tab's own. */

@@ -11,11 +11,14 @@ export interface SyntheticSelectorIndexState {
 
 /** Gives each element the number by which the agent names it. It keeps that as long as it is there. */
 export const stableIndexOperations = {
-  _syntheticSelectorIdentity(element: ObservedElement): string {
-    const { source, backendNodeId, path, selector = '', framePath = [], rect } = element;
+  _syntheticSelectorIdentity(element: ObservedElement & { frameLoaderId?: string }): string {
+    const { source, backendNodeId, frameLoaderId, path, selector = '', framePath = [], rect } = element;
     const scope = element.sessionId || element.frameId || element.targetId || 'main';
     const id = isGiven(backendNodeId) ? Number(backendNodeId) : Number.NaN;
-    if (source === 'target-session' && Number.isFinite(id)) return `target:${scope}:backend:${id}`;
+    if (source === 'target-session' && Number.isFinite(id)) {
+      // A frame keeps its session when it goes to another site, whose process gives the same ids to other elements.
+      return `target:${scope}:backend:${id}${frameLoaderId ? `:${frameLoaderId}` : ''}`;
+    }
     const place = JSON.stringify(path?.length ? path : { selector, framePath });
     const box = [rect?.left ?? rect?.x, rect?.top ?? rect?.y, rect?.width, rect?.height];
     const geometry = box.map((value) => (Number.isFinite(Number(value ?? Number.NaN)) ? Math.round(value!) : ''));

@@ -20,15 +20,17 @@ const ARTICLE = `<title>Pens</title><main>
     <p>Far below ${LONG}</p>
   </section>
   <iframe srcdoc="<p>Same site</p>"></iframe><iframe id="other"></iframe>
+  <iframe id="counter" width="0" height="0" style="border: 0"></iframe>
 </main><script>
   host.attachShadow({ mode: 'closed' }).innerHTML = '<p>In the shadow</p>';
   other.src = 'http://b.localhost:' + location.port + '/inner';
+  counter.src = 'http://c.localhost:' + location.port + '/secret';
 </script>`;
 
 let agent: Agent;
 let site: Site;
 before(async () => {
-  site = await startSite({ '/article': ARTICLE, '/inner': '<p>From elsewhere</p>' });
+  site = await startSite({ '/article': ARTICLE, '/inner': '<p>From elsewhere</p>', '/secret': '<p>Secret</p>' });
   agent = await startAgent();
   await agent.run('newTab', 's', { url: site.url('/article') });
   await agent.run('settle', 's');

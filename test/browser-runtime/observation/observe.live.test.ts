@@ -14,7 +14,10 @@ before(async () => {
       <a href="/blue">Blue pen</a> <button id="buy">Buy</button> <button style="display: none">Hidden</button>
       <div id="host"></div> ${frame('first', '/first', 'b.localhost')}
       <input type="password" value="secret" aria-label="Code"><p>After the frame</p>
+      <style>#counter { visibility: hidden }</style>${frame('counter', '/counter', 'f.localhost')}
       <script>host.attachShadow({ mode: 'closed' }).innerHTML = '<button>In the shadow</button>'</script>`,
+    '/counter': '<p>Hidden</p><button>Hidden</button>',
+    '/others': '<p>Others</p><button>Four</button>',
     '/first': `<p>First</p><button>One</button>${frame('second', '/second', 'c.localhost')}`,
     '/second': `<p>Second</p><button>Two</button>${frame('third', '/third', 'd.localhost')}`,
     '/third': '<p>Third</p><button>Three</button>',
@@ -88,6 +91,16 @@ test('a page reads in its order, its frames of other sites too, and each control
   assert.equal((await observe()).selectorGeneration, selectorGeneration + 11);
   assert.equal(agent.runtime.workbenches.get('shop')!.selectorMap.get(numbers[1]!)?.tag, 'button');
   assert.ok(elements.length >= names.length);
+});
+
+test('a frame that goes to another site gives none of its old numbers to what is there', async () => {
+  const observe = await open('swap', '/shop');
+  const old = (await observe()).elements.map(({ index }: { index: number }) => index);
+  const { client } = agent.runtime.workbenches.get('swap')!;
+  const expression = `new Promise((done) => { first.onload = done; first.src = '${site.url('/others', 'g.localhost')}' })`;
+  await client.send('Runtime.evaluate', { expression, awaitPromise: true });
+  const { text } = await observe();
+  assert.ok(indexOf(text, 'Four') > 0 && !old.includes(indexOf(text, 'Four')), text);
 });
 
 test('a frame that never answers costs only itself', async () => {
