@@ -41,8 +41,8 @@ test('the agent opens, moves, lists and closes tabs beside the conversation, as 
   assert.match(await say(`go ${site.url('/bill')}`), /^The tab shows /);
   assert.match(await say('back'), /^Back at /);
   assert.equal(await say('back'), 'There is no earlier page.');
-  assert.match(await say('look'), /\[Start of page\]\n\/menu\n\[End of page\]$/);
-  assert.equal(await say('read'), '/menu');
+  assert.match(await say('look'), /\[Start of page\]\n\/order\n\[End of page\]$/);
+  assert.equal(await say('read'), '/order');
   assert.match(await say('go a.localhost:9'), /^ERR_UNSAFE_PORT \(-312\)/);
   assert.equal(await say('close 1'), 'The tab is closed.');
   assert.equal(await say('close 0'), 'The last tab stays open.');

@@ -38,7 +38,12 @@ export function contentWriter<Node>(
 ) {
   const skipped = new Set(['script', 'style', 'head', 'meta', 'link', 'title', 'noscript']);
   const empty = new Set('area base br col embed hr img input link meta param source track wbr'.split(' '));
-  const blocks = new Set('p div section article main header footer aside nav'.split(' '));
+  const blocks = new Set(
+    (
+      'p div section article main header footer aside nav ' +
+      'address blockquote dd details dl dt fieldset figcaption figure form legend summary'
+    ).split(' '),
+  );
 
   const fold = (text: string) => text.replace(/\s+/g, ' ').trim();
   const isElement = (node: Node) => reader.kind(node) === 'element';
@@ -205,7 +210,9 @@ export function contentWriter<Node>(
     const line = (cells: string[]) => `| ${[...cells, ...Array(width - cells.length).fill('')].join(' | ')} |`;
     const lines = rows.map(line);
     if (lines.length > 1) lines.splice(1, 0, line(Array(width).fill('---')));
-    return `\n${lines.join('\n')}\n\n`;
+    const caption = reader.children(table).find((child) => isTag(child, 'caption'));
+    const title = caption && !isLeftOut(caption) ? fold(reader.allText(caption)) : '';
+    return `\n${title && `${title}\n`}${lines.join('\n')}\n\n`;
   };
 
   return { html: (node: Node) => html(node), markdown: (node: Node) => markdown(node), normalise, fold };

@@ -59,10 +59,12 @@ export async function viewDocument(
   const { client } = entry;
   const session = frame?.sessionId;
   const errors: DocumentView['errors'] = {};
+  const late = new Map<string, unknown>();
   /** A look that fails costs only itself. */
   const tolerant = <T>(look: keyof DocumentView['errors'], work: Promise<T> | false): Promise<T | null> =>
     Promise.resolve(work || null).catch((error) => {
       errors[look] = errorText(error);
+      if ((error as { code?: unknown })?.code === 'CDP_COMMAND_TIMEOUT') late.set(look, error);
       return null;
     });
   const evaluate = async (expression: string) => {
@@ -73,12 +75,19 @@ export async function viewDocument(
   const collect = () => evaluate(buildObserveExpression({ maxElements }));
   const capture = () => client.send('DOMSnapshot.captureSnapshot', snapshotCaptureParams(), session, LOOK_LIMIT_MS);
 
+  const own = tolerant('evaluate', includeSnapshot ? evaluate(buildPageMetadataExpression()) : collect());
+  const snapped = tolerant('snapshot', includeSnapshot && capture());
+  /** A page that hangs would take all further looks to their limits as well, and seem empty in the end. */
+  const isAlive = Promise.all([own, snapped]).then(() => {
+    if (late.has('evaluate') && (late.has('snapshot') || !includeSnapshot)) throw late.get('evaluate');
+  });
   const [evaluated, found, accessibility, captured, devicePixelRatio] = await Promise.all([
-    tolerant('evaluate', includeSnapshot ? evaluate(buildPageMetadataExpression()) : collect()),
+    own,
     tolerant('listeners', options.includeJsListeners && runtime._detectJsClickListenerBackendIds(entry, session)),
     tolerant('accessibility', options.includeAccessibility && runtime._captureAccessibility(entry, session)),
-    tolerant('snapshot', includeSnapshot && capture()),
+    snapped,
     entry.isScaleEmulated ? realPixelRatio(entry).catch(() => null) : null,
+    isAlive,
   ]);
   // Without an answer of its own, nothing tells which document a frame shows.
   if (frame && errors.evaluate) throw new Error(errors.evaluate);
@@ -108,10 +117,10 @@ export async function viewDocument(
 
   if (includeSnapshot && (errors.evaluate || !elements.length)) {
     delete errors.evaluate;
-    const own = await tolerant('evaluate', collect());
-    elements = merge(elements, (own?.elements ?? []) as ObservedElement[]);
+    const listed = await tolerant('evaluate', collect());
+    elements = merge(elements, (listed?.elements ?? []) as ObservedElement[]);
     const known = Object.entries(page).filter(([, value]) => value !== undefined && value !== null && value !== '');
-    if (own) page = { ...own, ...Object.fromEntries(known) };
+    if (listed) page = { ...listed, ...Object.fromEntries(known) };
   }
 
   const { shadowOpenCount = 0, shadowClosedCount = 0, noLayoutFileInputCount = 0 } = enhanced?.stats ?? {};

@@ -11,7 +11,8 @@ const ARTICLE = `<title>Pens</title><main>
   <p hidden>Secret</p> <div style="display: none">Secret</div>
   <p>${LONG}</p>
   <ol><li>One</li><li hidden>None</li><li>Two <ul><li>Inner</li></ul></li></ol>
-  <table><tr><th>Name<th>Price</tr><tr><td>Blue|dark<td>12</tr></table>
+  <dl><dt>Ink<dd>Black</dl>
+  <table><caption>Prices</caption><tr><th>Name<th>Price</tr><tr><td>Blue|dark<td>12</tr></table>
   <pre>first
   second</pre>
   <img src="/pen.png" alt="A pen">
@@ -47,6 +48,9 @@ const WORDS = [
   '1. One',
   '2. Two',
   '  - Inner',
+  'Ink',
+  'Black',
+  'Prices',
   '| Name | Price |',
   '| --- | --- |',
   '| Blue\\|dark | 12 |',
