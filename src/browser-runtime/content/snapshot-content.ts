@@ -12,6 +12,12 @@ export interface SnapshotContentOptions {
   extractImages?: boolean;
 }
 
+const KINDS = new Map<number | undefined, ReturnType<ContentReader<ContentNode>['kind']>>([
+  [1, 'element'],
+  [3, 'text'],
+  [9, 'document'],
+  [11, 'fragment'],
+]);
 const SKIPPED = new Set(['script', 'style', 'head', 'meta', 'link', 'title', 'noscript']);
 
 /** Writes down what a captured page says, closed shadow trees and the documents of its frames included. */
@@ -46,16 +52,8 @@ export function serializeSnapshotContent(
 }
 
 const snapshotReader: ContentReader<ContentNode> = {
-  kind: ({ nodeType }) =>
-    nodeType === 1
-      ? 'element'
-      : nodeType === 3
-        ? 'text'
-        : nodeType === 9
-          ? 'document'
-          : nodeType === 11
-            ? 'fragment'
-            : 'other',
+  // The capture gives what styles add to an element, a list's marks for example, as elements of such names.
+  kind: ({ nodeType, tag }) => (tag.startsWith('::') ? 'other' : (KINDS.get(nodeType) ?? 'other')),
   tag: ({ tag }) => tag,
   attributes: (node) => Object.entries('attributes' in node ? node.attributes : {}),
   isHidden,

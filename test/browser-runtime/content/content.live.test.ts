@@ -12,7 +12,8 @@ const ARTICLE = `<title>Pens</title><main>
   <p>${LONG}</p>
   <ol><li>One</li><li hidden>None</li><li>Two <ul><li>Inner</li></ul></li></ol>
   <dl><dt>Ink<dd>Black</dl>
-  <table><caption>Prices</caption><tr><th>Name<th>Price</tr><tr><td>Blue|dark<td>12</tr></table>
+  <table><caption>Stock</caption><tr><td>12</table>
+  <table><tr><th>Name<th>Price</tr><tr><td>Blue|dark<td>12</tr></table>
   <pre>first
   second</pre>
   <img src="/pen.png" alt="A pen">
@@ -50,7 +51,8 @@ const WORDS = [
   '  - Inner',
   'Ink',
   'Black',
-  'Prices',
+  'Stock',
+  '| 12 |',
   '| Name | Price |',
   '| --- | --- |',
   '| Blue\\|dark | 12 |',
@@ -85,6 +87,7 @@ test('a page reads like what its user sees, frames and shadow trees included', a
   const html = (await run('pageContent', 's', { format: 'html' })).content;
   assert.match(html, /<a>the <b>blue<\/b> one<\/a> to see/);
   assert.match(html, /<thead><tr><th>Name<\/th><th>Price<\/th><\/tr><\/thead><tbody>/);
+  assert.match(html, /<ol><li>One<\/li><li>Two/);
   assert.match(html, /<template shadowroot="closed"><p>In the shadow<\/p><\/template>/);
   const text = (await run('pageContent', 's', { format: 'text' })).content;
   for (const where of [html, text]) assert.doesNotMatch(where, /Secret/);
