@@ -37,9 +37,9 @@ export function watchActivity(binding: string, settling: number): void {
   const box = document.createElement('div');
   box.id = 'activity';
   const inside = document.createElement('div');
-  box.append(inside);
-  document.head.append(style);
-  document.body.append(box);
+  box.append(style, inside);
+  // The body may not be there yet.
+  document.documentElement.append(box);
   let told = true;
   const look = () => {
     const isActive = box.clientWidth > 50;
