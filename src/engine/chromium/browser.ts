@@ -81,7 +81,7 @@ export class Browser {
     const { root } = this.connection;
     this.window.onMinimized = (isMinimized) => {
       paintUnseen(this.host.session, isMinimized);
-      for (const page of this.pages.values()) page.run((session) => paintUnseen(session, isMinimized));
+      for (const page of this.pages.values()) page.inputFocus.windowChanged();
     };
     this.window.onZoomed = () => {
       for (const page of this.pages.values()) page.setZoomFactor(page.getZoomFactor());

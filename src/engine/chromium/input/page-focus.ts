@@ -13,16 +13,19 @@ export class PageFocus {
   readonly #page: Page;
   readonly #frames: Frames;
   readonly #entrance: KeyEntrance;
+  /** The window is an icon, and its pages all see themselves focused. */
+  readonly #isUnseen: () => boolean;
   /** Makes the page see itself focused wherever the keyboard is: for its client, or while that is lent. */
   #acting: Promise<unknown> | null = null;
   #unaware: Promise<unknown> | null = null;
   #lending = 0;
   #noticing: NodeJS.Timeout | undefined;
 
-  constructor(page: Page, frames: Frames, entrance: KeyEntrance) {
+  constructor(page: Page, frames: Frames, entrance: KeyEntrance, isUnseen: () => boolean) {
     this.#page = page;
     this.#frames = frames;
     this.#entrance = entrance;
+    this.#isUnseen = isUnseen;
     // So that the first key finds it open.
     page.on('did-finish-load', () => {
       if (this.#acting) entrance.open().catch(() => {});
@@ -69,11 +72,15 @@ export class PageFocus {
     if (!this.#acting) this.#see(false);
   }
 
+  /** The window has become an icon, or is one no longer. */
+  windowChanged(): void {
+    this.#see(Boolean(this.#acting ?? this.#unaware));
+  }
+
   #see(on: boolean): Promise<unknown> {
     this.#frames.seeFocused(on);
-    return this.#page
-      .ask((session) => session.send('Emulation.setFocusEmulationEnabled', { enabled: on }))
-      .catch(() => {});
+    const enabled = on || this.#isUnseen();
+    return this.#page.ask((session) => session.send('Emulation.setFocusEmulationEnabled', { enabled })).catch(() => {});
   }
 
   /** Chromium gives the keyboard to a page as it hands it a press; without a button the page itself sees nothing. */
@@ -92,7 +99,7 @@ export class PageFocus {
 
   /** Not what it only believes. */
   async hasKeyboard(): Promise<boolean> {
-    return !this.#acting && !this.#unaware && this.#is('document.hasFocus()');
+    return !this.#acting && !this.#unaware && !this.#isUnseen() && this.#is('document.hasFocus()');
   }
 
   hasOpenList(): Promise<boolean> {

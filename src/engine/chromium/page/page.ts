@@ -181,7 +181,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       hear: (report, session, contextId) =>
         hearWorld(this, browser, report, { session, contextId, isRoot: session === this.#session }),
     });
-    this.inputFocus = new PageFocus(this, this.#frames, this.entrance);
+    this.inputFocus = new PageFocus(this, this.#frames, this.entrance, () => browser.window.isMinimized);
     this.once('did-stop-loading', () => {
       this.surface.isNew = false;
       this.restyle();

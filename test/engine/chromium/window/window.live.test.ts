@@ -125,12 +125,17 @@ for (const windowManager of [false, true]) {
         await settled('used again', () => window.isFocused());
         assert.deepEqual(seen, ['blur', 'focus']);
       }
-      window.minimize();
-      await settled('left', () => seen.length === 3);
-      window.restore();
-      await settled('used again', () => seen.length === 4 && window.isFocused());
-      page.close();
       await other.stop();
+      // Nor does it lose the keyboard to another.
+      page.on('blur', () => seen.push('page left'));
+      window.minimize();
+      await settled('minimised', () => !real());
+      await window.webContents.capturePage();
+      window.restore();
+      await settled('used again', () => page.executeJavaScript('document.hasFocus()'));
+      await settled('told', () => window.isFocused());
+      assert.deepEqual(seen, ['blur', 'focus', 'blur', 'focus']);
+      page.close();
     });
 
     test('what the user does to it', { skip: !windowManager && 'nobody can' }, async () => {
