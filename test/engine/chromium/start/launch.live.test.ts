@@ -24,13 +24,16 @@ test('Chromium’s app stays out of the user’s menu, and opens again after it 
       log: undefined,
       settings: createTestSettings(''),
     });
-    assert.deepEqual(Object.keys((await launched.host.ask('size')) as object), ['width', 'height']);
-    const names = readdirSync(home, { recursive: true }) as string[];
-    assert.deepEqual(
-      names.filter((name) => name.endsWith('.desktop')),
-      [],
-    );
-    await launched.chromium.connection.root.send('PWA.uninstall', { manifestId: `${HOST_ORIGIN}/` });
-    await endLaunched(launched);
+    try {
+      assert.ok(((await launched.host.ask('size')) as { width: number }).width > 0);
+      const names = readdirSync(home, { recursive: true }) as string[];
+      assert.deepEqual(
+        names.filter((name) => name.endsWith('.desktop')),
+        [],
+      );
+      await launched.chromium.connection.root.send('PWA.uninstall', { manifestId: `${HOST_ORIGIN}/` });
+    } finally {
+      await endLaunched(launched);
+    }
   }
 });
