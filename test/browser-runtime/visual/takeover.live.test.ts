@@ -150,8 +150,9 @@ for (const [name, phase] of Object.entries(PHASES)) {
       assert.deepEqual(sentLate, []);
       await runtime.endControl('s', { force: true });
       const seen = (await page.executeJavaScript('sessionStorage.seen')) as string;
-      // One input may have been on its way. A press between two documents is the shell's to hear, and reaches neither.
-      assert.match(seen, name === 'waits for a page' ? /^a*(Ua?)?$/ : /^a*Ua?$/, `moment ${moment}`);
+      // What had left before the shell heard of the user may still come: the news takes as long as a few moves of the
+      // pointer. A press between two documents is the shell's to hear, and reaches neither.
+      assert.match(seen, name === 'waits for a page' ? /^a*(Ua{0,3})?$/ : /^a*Ua{0,3}$/, `moment ${moment}`);
     }
   });
 }

@@ -57,6 +57,7 @@ test('texts and pictures go to other programs and come from them', { skip }, asy
   await clipboard.writeText('');
   assert.equal(await clipboard.readImage(), null);
   other.copy(png, 'image/png');
+  await until('the other program hands out its picture', () => clipboard.readImage());
   assert.deepEqual(await colorsAt(window.webContents, (await clipboard.readImage())!, [[29, 19]]), ['ff0000']);
   assert.equal(await clipboard.readText(), '');
 
