@@ -10,6 +10,7 @@ const PROTOCOL_VERSION = '1.3';
 const DEFAULT_COMMAND_TIMEOUT_MS = 60_000;
 /** Node fires timers with a longer delay at once. */
 const LONGEST_TIMEOUT_MS = 2 ** 31 - 1;
+const SCRIPT_GRACE_MS = 200;
 
 /** Loads and hands out any address, metadata hosts included, without asking the guard of the partition's requests. */
 const UNGUARDED_LOAD = 'Network.loadNetworkResource';
@@ -70,7 +71,8 @@ export class DebuggerClient {
     }
     const timeoutMs = timeLimit(timeoutOverrideMs) ?? this.commandTimeoutMs;
     // A script that nobody waits for any more must not go on to block the page and all that share its process.
-    const limits = method === 'Runtime.evaluate' ? { timeout: timeoutMs } : {};
+    // It ends a little later than the wait, or its end would come as an answer.
+    const limits = method === 'Runtime.evaluate' ? { timeout: timeoutMs + SCRIPT_GRACE_MS } : {};
     // Made before the wait, so that its stack names the caller.
     const timeout = Object.assign(
       new BrowserRuntimeError('CDP_COMMAND_TIMEOUT', `CDP command timed out after ${timeoutMs}ms: ${method}`),
