@@ -25,7 +25,7 @@ const BUTTON = { x: 50, y: 265 };
 const skip = missing('Xvfb', 'openbox', 'xdotool') || missingInputMethod();
 // On a busy machine a click can break off a word, or have Chromium forget the person's field until they write again.
 const todo = 'a word is lost or broken off now and then on a busy machine';
-test('words of an input method come whole into the field of the person', { skip, todo }, async () => {
+test('words of an input method come whole into the field of the person', { skip, todo }, async (t) => {
   const display = await startDisplay({ windowManager: true });
   const method = await startInputMethod(display);
   const site = await startSite({ '/': FORM });
@@ -38,6 +38,14 @@ test('words of an input method come whole into the field of the person', { skip,
   page.debugger.attach('1.3');
   await engine.test.picture(window);
   const person = await sitDownAt(window);
+  // Also after a word that never came.
+  t.after(async () => {
+    await person.leave();
+    await engine.stop();
+    await site.close();
+    await method.stop();
+    await display.stop();
+  });
   await person.move(FIELD.x, FIELD.y);
   await person.button(true);
   await person.button(false);
@@ -77,10 +85,4 @@ test('words of an input method come whole into the field of the person', { skip,
     works(),
   );
   assert.equal(await page.executeJavaScript('field.value + " " + button.textContent'), `${digits} ${clicks}`);
-
-  await person.leave();
-  await engine.stop();
-  await site.close();
-  await method.stop();
-  await display.stop();
 });
