@@ -28,7 +28,10 @@ beforeEach(async () => {
 
 const pageOf = (tabId: string) => browser.host.browserViews.get(tabId)?.webContents;
 const state = () => browser.lastEvent('presentation.state') as unknown as PresentationSnapshot;
-const strip = () => browser.lastEvent('tabs.state')!.tabs as TabsStateEntry[];
+// The sessions of the tests before still have news of their own.
+const strip = () =>
+  browser.events.findLast(({ type, payload }) => type === 'tabs.state' && payload.id === id)!.payload
+    .tabs as TabsStateEntry[];
 
 test('A crashed page comes back at its address, but not for ever', async () => {
   const { host, log, shown } = browser;
