@@ -23,8 +23,3 @@ export function firstText(...values: unknown[]): string {
 export function sessionKey(...ids: unknown[]): string {
   return firstText(...ids).split('#', 1)[0] || 'main';
 }
-
-/** Whether a value from outside has fields. */
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}

@@ -3,8 +3,9 @@ import { mkdir } from 'node:fs/promises';
 import { dirname, join, parse } from 'node:path';
 import { writePrivateFile } from '../../base/private-file.js';
 import { textOf } from '../../base/text.js';
+import { isRecord } from '../../base/values.js';
 import { EVENT_TYPES } from '../events/event-types.js';
-import { firstText, isRecord } from '../rpc-request.js';
+import { firstText } from '../rpc-request.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { HarContent, HarEntry, HarHeader, HarLog } from '../watchdogs/har-log.js';
 

@@ -1,5 +1,5 @@
 import { textOf } from '../../base/text.js';
-import { isRecord } from '../rpc-request.js';
+import { isRecord } from '../../base/values.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 

@@ -1,3 +1,4 @@
+import { within } from '../../base/values.js';
 import { EVENT_TYPES } from '../events/event-types.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 
@@ -44,7 +45,3 @@ export const screencastOperations = {
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 
 export type ScreencastOperations = typeof screencastOperations;
-
-function within(least: number, most: number, value: number): number {
-  return Math.min(Math.max(value, least), most);
-}

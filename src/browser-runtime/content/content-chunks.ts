@@ -1,4 +1,5 @@
 import { textOf } from '../../base/text.js';
+import { within } from '../../base/values.js';
 
 const CHUNK = { standard: 100_000, least: 1, most: 500_000 };
 const OVERLAP = { standard: 5, least: 0, most: 50 };
@@ -226,13 +227,9 @@ function startOf(value: unknown): number {
 }
 
 function limitOf(value: unknown): number {
-  return within(CHUNK, Math.trunc(Number(value) || CHUNK.standard));
+  return within(CHUNK.least, CHUNK.most, Math.trunc(Number(value) || CHUNK.standard));
 }
 
 function overlapOf(value: unknown): number {
-  return value === undefined ? OVERLAP.standard : within(OVERLAP, Math.trunc(Number(value)) || 0);
-}
-
-function within({ least, most }: typeof CHUNK, value: number): number {
-  return Math.min(Math.max(value, least), most);
+  return value === undefined ? OVERLAP.standard : within(OVERLAP.least, OVERLAP.most, Math.trunc(Number(value)) || 0);
 }

@@ -1,3 +1,5 @@
+import type { CleanMarkdown } from './markdown-cleanup.js';
+
 /** A tree whose content is written down, be it a live page or a capture of one. */
 export interface ContentReader<Node> {
   /** "other" are comments and the like. */
@@ -215,5 +217,25 @@ export function contentWriter<Node>(
     return `\n${title && `${title}\n`}${lines.join('\n')}\n\n`;
   };
 
-  return { html: (node: Node) => html(node), markdown: (node: Node) => markdown(node), normalise, fold };
+  /** The content in the format that is wanted, and the sizes of all. */
+  const result = <Format extends string>(
+    format: Format,
+    { html, text, markdown }: { html: string; text: string; markdown: CleanMarkdown },
+    facts: object,
+  ) => {
+    const content = format === 'html' ? html : format === 'text' ? text : markdown.content;
+    const stats = {
+      ...facts,
+      htmlChars: html.length,
+      markdownChars: markdown.content.length,
+      filteredCharsRemoved: markdown.filteredCharsRemoved,
+      textChars: text.length,
+      contentChars: content.length,
+      extractLinks,
+      extractImages,
+    };
+    return { ok: true, format, content, stats };
+  };
+
+  return { html: (node: Node) => html(node), markdown: (node: Node) => markdown(node), normalise, fold, result };
 }

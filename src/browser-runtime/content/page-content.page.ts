@@ -63,23 +63,7 @@ export function extractPageContent(
     const html = writer.html(document);
     const markdown = clean(writer.normalise(writer.markdown(root)));
     const text = fold((root as HTMLElement).innerText || root.textContent);
-    const content = { html, text, markdown: markdown.content }[format];
-    return {
-      ok: true,
-      format,
-      content,
-      stats: {
-        url: location.href,
-        title: document.title || '',
-        htmlChars: html.length,
-        markdownChars: markdown.content.length,
-        filteredCharsRemoved: markdown.filteredCharsRemoved,
-        textChars: text.length,
-        contentChars: content.length,
-        extractLinks,
-        extractImages,
-      },
-    };
+    return writer.result(format, { html, text, markdown }, { url: location.href, title: document.title || '' });
   } catch (error) {
     const reason = String((error as Error)?.message || error);
     return { ok: false, content: '', stats: {}, error: `page content extraction error: ${reason}` };

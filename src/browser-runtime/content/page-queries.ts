@@ -1,6 +1,7 @@
 import { callText } from '../../base/page-script.js';
 import { textOf } from '../../base/text.js';
-import { firstText, isRecord } from '../rpc-request.js';
+import { isRecord, within } from '../../base/values.js';
+import { firstText } from '../rpc-request.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 import {
@@ -44,7 +45,7 @@ export function findElementsExpression(options: Partial<FindOptions>): string {
 /** Any number within the bounds; the fallback stands as it is for what is none. */
 export function coerceLimitedInteger(value: unknown, fallback: number, min: number, max: number): number {
   const number = Number(value);
-  return Number.isFinite(number) ? Math.min(Math.max(Math.trunc(number), min), max) : fallback;
+  return Number.isFinite(number) ? within(min, max, Math.trunc(number)) : fallback;
 }
 
 export function formatSearchPageResults(data: unknown, pattern: unknown): string {

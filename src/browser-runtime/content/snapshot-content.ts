@@ -32,23 +32,8 @@ export function serializeSnapshotContent(
   const html = documents.map(writer.html).join('');
   const markdown = preprocessMarkdownContent(writer.normalise(bodies.map(writer.markdown).join('\n')));
   const text = writer.fold(bodies.map(wordsOf).join(' '));
-  const content = format === 'html' ? html : format === 'text' ? text : markdown.content;
-  return {
-    ok: true,
-    format,
-    content,
-    stats: {
-      htmlChars: html.length,
-      markdownChars: markdown.content.length,
-      filteredCharsRemoved: markdown.filteredCharsRemoved,
-      textChars: text.length,
-      contentChars: content.length,
-      extractLinks,
-      extractImages,
-      documentCount: documents.length,
-      url: documents[0]!.documentUrl ?? '',
-    },
-  };
+  const facts = { documentCount: documents.length, url: documents[0]!.documentUrl ?? '' };
+  return writer.result(format, { html, text, markdown }, facts);
 }
 
 const snapshotReader: ContentReader<ContentNode> = {

@@ -1,5 +1,5 @@
 import { errorText, textOf } from '../../base/text.js';
-import { isRecord } from '../rpc-request.js';
+import { isRecord } from '../../base/values.js';
 import { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { NavigationCommand, NavigationTransaction } from '../runtime-options.js';

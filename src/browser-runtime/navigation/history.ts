@@ -96,8 +96,7 @@ async function move(
     const loaded = await runtime._waitForLoad(entry, params, { ...context, ...target.context });
     assertAllowed();
     runtime._assertNavigationTransactionCurrent(transaction);
-    const { finalUrl, ...readiness } = loaded;
-    const result = { [flag]: true, requestedUrl, finalUrl, ...readiness };
+    const result = { [flag]: true, requestedUrl, ...loaded };
     report(EVENT_TYPES.ACTION_COMPLETED, { result });
     return result;
   } catch (error) {

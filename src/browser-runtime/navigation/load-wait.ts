@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../base/text.js';
+import { within } from '../../base/values.js';
 import { firstText } from '../rpc-request.js';
 import type { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
@@ -136,8 +137,12 @@ export const loadWaitOperations = {
       assertNotFailed();
       return {
         waitUntil,
-        ...{ loadCompleted: null, navigationStarted: null, documentStable: null, pageUsable: null },
-        ...{ networkIdle: null, networkIdleTimedOut: null },
+        loadCompleted: null,
+        navigationStarted: null,
+        documentStable: null,
+        pageUsable: null,
+        networkIdle: null,
+        networkIdleTimedOut: null,
         ...named(windows),
         ...shownDocument(this, entry, document, navigation),
         // The tab still shows the page that it leaves.
@@ -278,20 +283,20 @@ function limitsOf(runtime: ElectronBrowserRuntime, params: Params, defaultTimeou
     params.waitTimeoutMs || params.wait_timeout_ms || budget,
     defaultTimeoutMs > 0 ? defaultTimeoutMs : DEFAULT_BUDGET_MS,
   );
-  const idleMs = within(NETWORK_IDLE, params.networkIdleMs ?? params.network_idle_ms);
+  const idleMs = windowFrom(params.networkIdleMs ?? params.network_idle_ms, NETWORK_IDLE);
   const givenGrace = Number(params.networkIdleTimeoutMs ?? params.network_idle_timeout_ms ?? grace ?? IDLE_GRACE_MS);
   const graceMs = Number.isFinite(givenGrace) && givenGrace >= 0 ? givenGrace : IDLE_GRACE_MS;
   return {
     waitUntil: (firstText(params.waitUntil, params.wait_until) || 'settle').trim().toLowerCase(),
     budgetMs,
-    stableMs: within(QUIET, params.documentStableMs ?? params.document_stable_ms ?? quiet),
+    stableMs: windowFrom(params.documentStableMs ?? params.document_stable_ms ?? quiet, QUIET),
     idleMs,
     graceMs: Math.max(Math.min(graceMs, budgetMs), idleMs),
   };
 }
 
-function within({ standard, least, most }: typeof QUIET, value: unknown): number {
-  return Math.min(Math.max(Number(value) || standard, least), most);
+function windowFrom(value: unknown, { standard, least, most }: typeof QUIET): number {
+  return within(least, most, Number(value) || standard);
 }
 
 function named({ stableMs, idleMs, graceMs }: Windows) {

@@ -65,7 +65,6 @@ export const navigateOperations = {
         },
       });
       transaction = answer.transaction;
-      const check = () => this._assertNavigationTransactionCurrent(transaction);
       const { errorText, loaderId } = answer.result as { errorText?: string; loaderId?: string | null };
       if (errorText) {
         throw navigationFailureError({ errorDescription: errorText }, { requestedUrl, validatedUrl: requestedUrl });
@@ -84,12 +83,10 @@ export const navigateOperations = {
         assertAllowed,
       });
       assertAllowed();
-      check();
-      const { finalUrl, loaderId: shownLoaderId, ...readiness } = loaded;
-      const navigated = loaded.waitUntil === 'none' ? finalUrl : this._visibleUrl(entry, requestedUrl);
-      const facts = { requestedUrl, finalUrl, loaderId: shownLoaderId };
-      this.eventBus.emit(EVENT_TYPES.NAVIGATION_COMPLETED, { id: entry.id, url: navigated, ...facts, ...readiness });
-      return { navigated, ...facts, errorText: null, ...readiness };
+      this._assertNavigationTransactionCurrent(transaction);
+      const navigated = loaded.waitUntil === 'none' ? loaded.finalUrl : this._visibleUrl(entry, requestedUrl);
+      this.eventBus.emit(EVENT_TYPES.NAVIGATION_COMPLETED, { id: entry.id, url: navigated, requestedUrl, ...loaded });
+      return { navigated, requestedUrl, errorText: null, ...loaded };
     } catch (error) {
       const failure = navigationFailureEventPayload(error, requestedUrl);
       this.eventBus.emit(EVENT_TYPES.NAVIGATION_FAILED, { id: entry.id, url: requestedUrl, ...failure });

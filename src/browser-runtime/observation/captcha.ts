@@ -1,7 +1,7 @@
 import { textOf } from '../../base/text.js';
+import { isRecord } from '../../base/values.js';
 import type { ObservedElement } from '../dom/index.js';
 import { EVENT_TYPES } from '../events/event-types.js';
-import { isRecord } from '../rpc-request.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { CaptchaMatch, CaptchaState, WorkbenchEntry } from '../workbench-entry.js';
 import { buildObserveExpression } from './collector.js';

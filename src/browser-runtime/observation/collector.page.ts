@@ -1,4 +1,4 @@
-import type { AttributeMap, ElementCapabilities, ElementPathStep, ElementRect, LiveScroll } from '../dom/types.js';
+import type { AttributeMap, ElementPathStep, ElementRect, LiveScroll, ObservedElement } from '../dom/types.js';
 
 export interface PageViewport {
   width: number;
@@ -22,21 +22,8 @@ export interface PageFacts {
 }
 
 /** One element as the page itself knows it. */
-export interface InPageElement {
-  index: number;
+export interface InPageElement extends ObservedElement {
   selectorIndex: number;
-  tag: string;
-  role: string;
-  type: string;
-  text: string;
-  selector: string;
-  framePath: string[];
-  path: ElementPathStep[];
-  attributes: AttributeMap;
-  capabilities: ElementCapabilities;
-  disabled: boolean;
-  readonly: boolean;
-  scroll: LiveScroll | null;
   rect: ElementRect;
 }
 

@@ -24,7 +24,7 @@ export function writeTexts(
   if (!enhanced?.text) {
     const inner = elements.filter(({ source }) => source === 'target-session');
     const text = joined(
-      runtime._formatElementsText(elements.filter((element) => !inner.includes(element))),
+      runtime._formatElementsText(elements.filter(({ source }) => source !== 'target-session')),
       observations.length
         ? runtime._formatSupplementalElementsText(inner, { targetObservations: observations })
         : runtime._formatElementsText(inner),

@@ -1,4 +1,5 @@
 import { errorText, textOf } from '../../base/text.js';
+import { within } from '../../base/values.js';
 import type {
   DomState,
   EnhancedSnapshotState,
@@ -148,7 +149,7 @@ export const observeOperations = {
       pendingNetworkRequests: pending,
       ...(frames && { frames: toldFrames(this, frames) }),
       ...diagnostics(view, frameError),
-      ...this._recentEvents(params),
+      ...recentEventsFor(this, params),
       tabs: this._tabsSummary(entry),
     };
     const domState = nextDomState(view.enhanced, previousState, elements, documentRevision);
@@ -191,22 +192,22 @@ export const observeOperations = {
       observationGeneration: lease.pageGeneration,
     } as unknown as ObservationResult;
   },
-
-  /** What happened lately, when the agent asks for it. */
-  _recentEvents(params: Params): { recentEvents?: object[]; recent_events?: string } {
-    if (!params.includeRecentEvents && !params.include_recent_events) return {};
-    const limit = countFrom([params.recentEventLimit, params.recent_event_limit], { standard: 10, least: 1 });
-    const recentEvents = this._projectEventsForAgent(this.eventBus.getHistory(limit));
-    return { recentEvents, recent_events: JSON.stringify(recentEvents) };
-  },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 
 export type ObserveOperations = typeof observeOperations;
 
+/** What happened lately, when the agent asks for it. */
+function recentEventsFor(runtime: ElectronBrowserRuntime, params: Params) {
+  if (!params.includeRecentEvents && !params.include_recent_events) return {};
+  const limit = countFrom([params.recentEventLimit, params.recent_event_limit], { standard: 10, least: 1 });
+  const recentEvents = runtime._projectEventsForAgent(runtime.eventBus.getHistory(limit));
+  return { recentEvents, recent_events: JSON.stringify(recentEvents) };
+}
+
 /** The first number that is given, up to 100. */
 function countFrom(values: unknown[], { standard, least }: { standard: number; least: number }): number {
   const number = Number(values.find((value) => value !== undefined && value !== null) ?? standard);
-  return Number.isFinite(number) ? Math.min(Math.max(number, least), 100) : standard;
+  return Number.isFinite(number) ? within(least, 100, number) : standard;
 }
 
 function pendingRequests(entry: WorkbenchEntry, params: Params, isOn: (...names: string[]) => boolean) {

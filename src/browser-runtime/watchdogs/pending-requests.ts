@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
+import { within } from '../../base/values.js';
 import { EVENT_TYPES } from '../events/event-types.js';
 import { boundedText } from './caps.js';
 import type { ElectronWatchdog } from './electron-watchdog.js';
@@ -36,7 +37,7 @@ export const pendingRequestOperations = {
   /** Those that may still matter to the page, oldest first. */
   pendingNetworkRequests(limit: unknown = DEFAULT_LIMIT): PendingNetworkRequest[] {
     const wanted = Number(limit);
-    const count = Number.isFinite(wanted) ? Math.min(Math.max(wanted, 0), MAX_LIMIT) : DEFAULT_LIMIT;
+    const count = Number.isFinite(wanted) ? within(0, MAX_LIMIT, wanted) : DEFAULT_LIMIT;
     const now = Date.now();
     return [...this.pendingRequests.values()]
       .filter((request) => !this._isNoisyPendingRequest(request, ageOf(request, now)))

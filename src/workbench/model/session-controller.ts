@@ -1,4 +1,5 @@
 import { textOf } from '../../base/text.js';
+import { isRecord } from '../../base/values.js';
 import { numberedTabId, resolveTabReference, tabNumberOf } from './tab-id.js';
 import type {
   ActivateTabTransition,
@@ -332,10 +333,6 @@ function finiteNumber(value: unknown): number | null {
 
 function clampIndex(value: number, length: number): number {
   return Math.min(Math.max(Math.trunc(value), 0), length - 1);
-}
-
-function isRecord(value: unknown): value is Record<string, never> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function requireId(value: unknown, name: string): string {

@@ -1,6 +1,7 @@
 import { chromium } from 'playwright-core';
 import { findChromium } from '../../../src/engine/chromium/start/browser-process.js';
 import { median } from '../../bench/median.js';
+import { time } from '../../bench/time.js';
 import { startSite } from '../../harness/site.js';
 import { startAgent } from '../agent.js';
 
@@ -56,10 +57,4 @@ export async function run(report: (line: string) => void): Promise<void> {
   await browser.close();
   await agent.stop();
   await site.close();
-}
-
-async function time(act: () => Promise<void>): Promise<number> {
-  const start = performance.now();
-  await act();
-  return performance.now() - start;
 }

@@ -7,14 +7,15 @@ import type { BrowserWindow, WebContents } from '../../../src/engine/contract.js
 import { addView, load, startEngine, type TestEngine } from '../../harness/engine.js';
 import { type Site, startSite } from '../../harness/site.js';
 
-/** Writes down who does what: the user a press or a key (U), the agent a move, a press or a key (a). */
+/** Writes down who does what: the user a press or a key (U), the agent a move (m), a press or a key (a). */
 const PAGE = `<!doctype html><style>textarea { position: absolute; left: 100px; top: 100px }</style><textarea></textarea>
   <script>
     const note = (who) => { sessionStorage.seen = (sessionStorage.seen ?? '') + who };
     for (const type of ['pointermove', 'pointerdown', 'keydown']) {
       addEventListener(type, ({ clientY, key }) => {
         const isUser = key ? key === 'Escape' : clientY > 400;
-        if (!isUser || type !== 'pointermove') note(isUser ? 'U' : 'a');
+        const isMove = type === 'pointermove';
+        if (!isUser || !isMove) note(isUser ? 'U' : isMove ? 'm' : 'a');
       }, true);
     }
   </script>`;
@@ -150,9 +151,11 @@ for (const [name, phase] of Object.entries(PHASES)) {
       assert.deepEqual(sentLate, []);
       await runtime.endControl('s', { force: true });
       const seen = (await page.executeJavaScript('sessionStorage.seen')) as string;
-      // What had left before the shell heard of the user may still come: the news takes as long as a few moves of the
-      // pointer. A press between two documents is the shell's to hear, and reaches neither.
-      assert.match(seen, name === 'waits for a page' ? /^a*(Ua{0,3})?$/ : /^a*Ua{0,3}$/, `moment ${moment}`);
+      // One press or key may have been on its way, and as many moves as the news of the user takes to reach the shell.
+      const [, late] = /^[ma]*U((?:m{0,3}a?m{0,3})?)$/.exec(seen) ?? [];
+      // A press between two documents is the shell's to hear, and reaches neither.
+      const isUnseen = name === 'waits for a page' && /^[ma]*$/.test(seen);
+      assert.ok(isUnseen || (late !== undefined && late.length <= 3), `moment ${moment}: ${seen}`);
     }
   });
 }
