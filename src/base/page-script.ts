@@ -7,6 +7,14 @@ export function callText<Args extends unknown[]>(script: (...args: Args) => unkn
   return `(${script.toString()})(${args.map(argumentText).join(', ')})`;
 }
 
+/** The text of a function for the protocol to call on a page's object, which the script gets as its first argument. */
+export function methodText<Target, Args extends unknown[]>(
+  script: (target: Target, ...args: Args) => unknown,
+  ...args: Args
+): string {
+  return `function () { return (${script.toString()})(${['this', ...args.map(argumentText)].join(', ')}); }`;
+}
+
 function argumentText(value: unknown): string {
   return typeof value === 'function' ? value.toString() : (JSON.stringify(value) ?? 'undefined');
 }

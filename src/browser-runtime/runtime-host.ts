@@ -8,7 +8,9 @@ import { type BrowserIoOperations, installBrowserIoOperations } from './browser-
 import { type ContentOperations, installContentOperations } from './content/content-operations.js';
 import { BrowserRuntimeEventBus } from './events/event-bus.js';
 import { EVENT_TYPES } from './events/event-types.js';
+import { type InputOperations, installInputOperations } from './input/input-operations.js';
 import { installOperations } from './install-operations.js';
+import { type ClickOperations, installClickOperations } from './interaction/click-operations.js';
 import { installNavigationOperations, type NavigationOperations } from './navigation/navigation-operations.js';
 import { installObservationOperations, type ObservationOperations } from './observation/observation-operations.js';
 import { emptyUrlPolicy, type UrlPolicy } from './policies/url-policy.js';
@@ -128,6 +130,8 @@ export interface ElectronBrowserRuntime
     BrowserIoOperations,
     ContentOperations,
     ObservationOperations,
+    ClickOperations,
+    InputOperations,
     UrlPolicyOperations,
     SessionOperations,
     VisualOperations {}
@@ -142,5 +146,7 @@ installNavigationOperations(ElectronBrowserRuntime);
 installBrowserIoOperations(ElectronBrowserRuntime);
 installContentOperations(ElectronBrowserRuntime);
 installObservationOperations(ElectronBrowserRuntime);
+installClickOperations(ElectronBrowserRuntime);
+installInputOperations(ElectronBrowserRuntime);
 installSessionOperations(ElectronBrowserRuntime);
 installVisualOperations(ElectronBrowserRuntime);

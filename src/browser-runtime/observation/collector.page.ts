@@ -61,7 +61,7 @@ export function readPageFacts(): PageFacts {
 }
 
 /** Runs in a page and leaves the records there, for the scripts that act on an element later. */
-export function publishElements(records: Record<string, InPageElement>): void {
+export function publishElements(records: Record<string, InPageElement & { element: WeakRef<Element> }>): void {
   Object.assign(window, { __quorBrowserRuntimeSelectorMap: records });
 }
 
@@ -251,7 +251,7 @@ export function collectPageElements(
     depth: number;
   }
   const elements: InPageElement[] = [];
-  const records: Record<string, InPageElement> = {};
+  const records: Parameters<typeof publishElements>[0] = {};
 
   const add = (element: Element, { root, framePath, path, x: dx, y: dy }: Place) => {
     const { x, y, width, height, top, right, bottom, left } = element.getBoundingClientRect();
@@ -293,7 +293,7 @@ export function collectPageElements(
       },
     };
     elements.push(record);
-    records[index] = record;
+    records[index] = { ...record, element: new WeakRef(element) };
   };
 
   const collect = (place: Place) => {
