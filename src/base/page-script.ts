@@ -15,6 +15,14 @@ export function methodText<Target, Args extends unknown[]>(
   return `function () { return (${script.toString()})(${['this', ...args.map(argumentText)].join(', ')}); }`;
 }
 
+/** A function that is known only by its text. It can be handed to a page script like any other, and not be called here. */
+export function functionOfText<Args extends unknown[], Result>(text: string): (...args: Args) => Result {
+  const notHere = () => {
+    throw new Error('This function runs only in a page');
+  };
+  return Object.assign(notHere, { toString: () => text });
+}
+
 function argumentText(value: unknown): string {
   return typeof value === 'function' ? value.toString() : (JSON.stringify(value) ?? 'undefined');
 }

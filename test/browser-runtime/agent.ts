@@ -1,3 +1,4 @@
+import { buildObserveExpression } from '../../src/browser-runtime/observation/collector.js';
 import { startBrowser } from '../workbench/host/running-browser.js';
 
 export interface Answer {
@@ -36,3 +37,12 @@ export async function startAgent() {
 }
 
 export type Agent = Awaited<ReturnType<typeof startAgent>>;
+
+/** Leaves the agent the elements that the page itself lists, as when a page gives no snapshot. */
+export async function listBySelectors({ runtime }: Agent, session: string) {
+  const { client, selectorMap } = runtime.workbenches.get(runtime._activeTabId(session))!;
+  const expression = buildObserveExpression();
+  const { result } = await client.send('Runtime.evaluate', { expression, returnByValue: true });
+  selectorMap.update(result.value.elements);
+  return selectorMap.snapshot().elements;
+}
