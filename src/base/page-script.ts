@@ -15,6 +15,19 @@ export function methodText<Target, Args extends unknown[]>(
   return `function () { return (${script.toString()})(${['this', ...args.map(argumentText)].join(', ')}); }`;
 }
 
+/** The text of functions that call each other by their names. */
+export function definitionsText(...functions: { toString(): string }[]): string {
+  return functions.join('\n');
+}
+
+/** One of such functions, to be handed to a page script together with the others. */
+export function definedFunction<Script extends (...args: never[]) => unknown>(
+  definitions: string,
+  name: string,
+): Script {
+  return functionOfText(`(...args) => {\n${definitions}\nreturn ${name}(...args);\n}`) as unknown as Script;
+}
+
 /** A function that is known only by its text. It can be handed to a page script like any other, and not be called here. */
 export function functionOfText<Args extends unknown[], Result>(text: string): (...args: Args) => Result {
   const notHere = () => {

@@ -38,10 +38,7 @@ export const scriptActionOperations = {
 
   /** Tells of one element, or calls a function of the agent with it as `this`. */
   async element(tabId: string, params: Params = {}) {
-    const entry = this.getWorkbench(tabId);
-    const assertAllowed = this._entryActionLease(entry, params, 'element');
-    await this._prepare(entry);
-    const element = await this._elementForAction(entry, params.index, params._quorDecisionToken, 'element');
+    const { entry, element, assertAllowed } = await this._elementForInput(tabId, params, 'element');
     assertAllowed();
     const { operation } = params;
     if (operation !== 'info' && operation !== 'attribute' && operation !== 'evaluate') {
