@@ -1,6 +1,5 @@
 import { registerHandlers } from './bridge/index.js';
 import type { BrowserWindow, Engine } from './engine/contract.js';
-import { requestsNotBuiltYet } from './not-built-yet.js';
 import {
   browserProtectedFileRoots,
   configureSpellChecker,
@@ -18,9 +17,11 @@ import {
   shellHandlers,
   shellMessageHandlers,
   startShell,
+  Updates,
   windowHandlers,
   windowMessageHandlers,
 } from './shell/index.js';
+import { type SupportChannels, setUpSupportChannels } from './support/index.js';
 import { type BrowserServices, setUpBrowser } from './workbench/host/index.js';
 
 export interface Composed {
@@ -37,12 +38,13 @@ export function compose(engine: Engine, earlyShell: EarlyShell): Composed {
   let mainWindow: MainWindow | null = null;
   const getMainWindow = (): BrowserWindow | null => mainWindow?.current ?? null;
   let browser: BrowserServices;
+  let support: SupportChannels;
 
   const { backend, log } = startShell(engine, earlyShell, {
     getMainWindow,
     getWindowState: () => mainWindow!.state,
     ensureBrowserRuntimeServer: () => browser.ensureBrowserRuntimeServer(),
-    scheduleSupportDiagnosticReconcile: () => {},
+    scheduleSupportDiagnosticReconcile: (delayMs) => support.scheduleSupportDiagnosticReconcile(delayMs),
     onBackendGone: () => browser.endAgentTurns('backend-exit'),
     load: {
       schemes: () => declareMediaProtocol(engine.protocol),
@@ -68,6 +70,19 @@ export function compose(engine: Engine, earlyShell: EarlyShell): Composed {
       },
       channels: (shell) => {
         const { rememberLog: log } = shell.log;
+        support = setUpSupportChannels({
+          stores: shell.support,
+          engine,
+          getMainWindow,
+          callBackend: (path, options) => shell.backend.callPrivateDiagnosticBackend(path, options),
+          log,
+          build: {
+            appVersion: engine.app.getVersion(),
+            buildCommit: shell.buildCommit,
+            runtimeVersion: engine.versions.electron,
+            isPackaged: shell.isPackaged,
+          },
+        });
         registerHandlers(
           { ipcMain: engine.ipcMain, getMainWindow, log },
           {
@@ -76,7 +91,8 @@ export function compose(engine: Engine, earlyShell: EarlyShell): Composed {
             ...desktop.handlers,
             ...files.handlers,
             ...browser.handlers,
-            ...requestsNotBuiltYet,
+            ...new Updates({ engine, isPackaged: () => shell.installation.isPackaged, log }).handlers,
+            ...support.handlers,
           },
           {
             ...shellMessageHandlers(shell),

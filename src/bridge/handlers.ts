@@ -80,17 +80,6 @@ export function registerHandlers(options: HandlerOptions, requests: RequestHandl
   }
 }
 
-/** Handlers for channels whose part of the shell is missing from this build. */
-export function unavailable<Channel extends RequestChannel>(
-  sentence: string,
-  channels: readonly Channel[],
-): Pick<RequestHandlers, Channel> {
-  const refuse = () => {
-    throw new Error(sentence);
-  };
-  return Object.fromEntries(channels.map((channel) => [channel, refuse])) as unknown as Pick<RequestHandlers, Channel>;
-}
-
 /** The fields of what a page sent as a record; none when it sent something else. */
 export function fieldsOf(value: unknown): Readonly<Record<string, unknown>> {
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};

@@ -6,7 +6,6 @@ export {
   type MessageHandlers,
   type RequestHandlers,
   registerHandlers,
-  unavailable,
 } from './handlers.js';
 export type { QuorDesktop } from './quor-desktop.js';
 export type * from './records.js';

@@ -120,13 +120,13 @@ export interface Updater {
   autoDownload: boolean;
   autoInstallOnAppQuit: boolean;
   logger: unknown;
-  setFeedURL(options: Record<string, unknown>): void;
+  /** The feed's base address, which the packaged application was built with. */
+  getFeedURL(): string | null | undefined;
   checkForUpdates(): Promise<{ isUpdateAvailable?: boolean; updateInfo: UpdateInfo } | null>;
   downloadUpdate(): Promise<unknown>;
   quitAndInstall(silent: boolean, runAfter: boolean): void;
   on(name: 'download-progress', listener: (progress: { percent: number }) => void): unknown;
   on(name: 'error', listener: (error: Error) => void): unknown;
-  removeListener(name: string, listener: (...args: never[]) => void): unknown;
 }
 
 export interface WebPreferences {

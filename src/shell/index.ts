@@ -14,6 +14,7 @@ export {
   type ShellHooks,
   startShell,
 } from './start/start-up.js';
+export { Updates } from './updates.js';
 export { windowHandlers, windowMessageHandlers } from './window/handlers.js';
 export type { BrowserHost, MainWindow } from './window/main-window.js';
 export { configureSpellChecker, installMediaPermissions } from './window/permissions.js';

@@ -1,3 +1,4 @@
+export { openSupportAttachments, type SupportAttachmentStore } from './attachments/attachment-store.js';
 export {
   type CrashReporterSetup,
   installProcessDiagnosticCapture,
@@ -7,6 +8,7 @@ export {
   startLocalCrashReporter,
   type WarningLog,
 } from './diagnostic-capture.js';
+export type { CallPrivateBackend } from './diagnostic-delivery.js';
 export type {
   DiagnosticConsent,
   DiagnosticKind,
@@ -22,3 +24,4 @@ export {
   DIAGNOSTIC_REQUEST_PROOF_HEADER,
   type RequestProofOptions,
 } from './request-proof.js';
+export { type SupportChannels, setUpSupportChannels } from './support-channels.js';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type MessageHandlers, type RequestHandlers, registerHandlers, unavailable } from '../../src/bridge/index.js';
+import { type MessageHandlers, type RequestHandlers, registerHandlers } from '../../src/bridge/index.js';
 import type { BrowserWindow, IpcEvent, IpcMain } from '../../src/engine/contract.js';
 
 function setUp(requests: Partial<RequestHandlers>, messages: Partial<MessageHandlers> = {}) {
@@ -71,9 +71,4 @@ test('A message from elsewhere is dropped and a failing handler is only logged',
     '[bridge] quor:previewShortcutActive failed: at once',
     '[bridge] quor:titlebar-theme failed: later',
   ]);
-});
-
-test('A part that is missing says so', () => {
-  const { call, main } = setUp(unavailable('Updates are not available.', ['quor:updates:check']));
-  assert.throws(() => call('quor:updates:check', main), { message: 'Updates are not available.' });
 });

@@ -2,16 +2,20 @@
 
 It serves the UI's files, GET /api/status, any method on /api/echo, and the WebSocket /api/ws?token=, which answers each
 line of a message as one JSON-RPC call. Everything under /api/ wants the session token. A call answers what it was asked,
-but for a "prompt" whose text is a command to the agent (agent.py tells which there are).
+but for a "prompt" whose text is a command to the agent (agent.py tells which there are). The private support paths are
+for the shell alone (support.py).
 
 Tests ask it what it saw and tell it what to do:
   GET /api/dev/env         its environment
   GET /api/dev/requests    the last requests, as {method, path, headers, body}
+  GET /api/dev/support     the diagnostics and messages that it has for the support team
   POST /api/dev/say        one command, or a list of them:
     {"exit": 3}                       end with this exit code
     {"print": "text", "times": 1000}  write to standard output; "to": "stderr" for the other stream
     {"answer": "/api/x", "status": 404, "body": "text", "type": "text/plain"}
                                       from now on answer this path so; without "status" as usual again
+    {"before": "/api/x", "do": [...]} carry out these commands when the next such request comes; with "after" once the
+                                      work is done, but before the answer
     {"ignore": "SIGTERM"}             stay when asked to end
     {"wait": 2.5}                     pause, in seconds; null waits for ever
 The environment variable QUOR_DEV_BACKEND holds commands that run before it listens, so that it is ready late or never.
@@ -31,13 +35,14 @@ from http.server import BaseHTTPRequestHandler
 from pathlib import Path
 from urllib.parse import parse_qs, unquote, urlsplit
 
-from quor_cli import __version__, agent
+from quor_cli import __version__, agent, support
 from quor_cli.websocket import accept_key, receive_text, send_text
 
 TYPES = {".html": "text/html", ".js": "text/javascript", ".css": "text/css", ".svg": "image/svg+xml", ".png": "image/png"}
 INDEX = b"<!doctype html><title>Quor</title><p>No UI files here."
 
 answers = {}
+moments = {}
 requests = deque(maxlen=1000)
 token = os.environ.get("QUOR_DESKTOP_SESSION_TOKEN", "")
 
@@ -53,6 +58,9 @@ def obey(commands):
             stream.flush()
         elif "answer" in command:
             answers[command["answer"]] = command if "status" in command else None
+        elif "do" in command:
+            when = "before" if "before" in command else "after"
+            moments[when, command[when]] = command["do"]
         elif "ignore" in command:
             signal.signal(getattr(signal, command["ignore"]), signal.SIG_IGN)
         elif "wait" in command:
@@ -66,7 +74,8 @@ class Handler(BaseHTTPRequestHandler):
 
     def handle_any(self):
         url = urlsplit(self.path)
-        body = self.rfile.read(int(self.headers.get("Content-Length") or 0)).decode()
+        data = self.rfile.read(int(self.headers.get("Content-Length") or 0))
+        body = data.decode()
         if not url.path.startswith("/api/"):
             return self.send_file(url.path)
         given = parse_qs(url.query).get("token", [""])[0] if url.path == "/api/ws" else None
@@ -77,11 +86,19 @@ class Handler(BaseHTTPRequestHandler):
         if not url.path.startswith("/api/dev/"):
             headers = dict(self.headers)
             requests.append({"method": self.command, "path": self.path, "headers": headers, "body": body})
+        obey(moments.pop(("before", url.path), []))
         answer = answers.get(url.path)
         if answer:
             return self.send_bytes(answer["status"], answer.get("type", "application/json"), answer.get("body", "").encode())
         if url.path == "/api/status":
             return self.send_json({"status": "ok", "version": __version__})
+        if url.path.startswith((support.DIAGNOSTICS, support.ATTACHMENTS)):
+            proof = self.headers.get("X-Quor-Diagnostic-Request-Proof", "")
+            status, reply = support.answer(self.command, self.path, data, proof)
+            obey(moments.pop(("after", url.path), []))
+            return self.send_json(reply, status)
+        if url.path == "/api/dev/support":
+            return self.send_json(support.load())
         if url.path == "/api/echo":
             return self.send_json(requests[-1])
         if url.path == "/api/ws":

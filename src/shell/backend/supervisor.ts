@@ -6,7 +6,7 @@ import type { FaultReason } from '../fault-report.js';
 import { type BootProgress, initialBootstrapState } from './boot-progress.js';
 import { afterOutput, endChild, hasExited, spawnBackend } from './child.js';
 import type { Installation } from './installation.js';
-import { fetchJson } from './json-client.js';
+import { type FetchJsonOptions, fetchJson } from './json-client.js';
 import { resolveQuorCwd, resolveWebDist } from './locations.js';
 import { PORT_CEILING, PORT_FLOOR, type PortRange, pickPort } from './ports.js';
 import { READY_TIMEOUT_MS, waitForQuor } from './readiness.js';
@@ -70,11 +70,6 @@ export class BackendSupervisor {
     this.#options = options;
   }
 
-  /** The private key that proves calls to the current backend, if there is one. */
-  get diagnosticSigningKey(): KeyObject | undefined {
-    return this.#quorProcess ? this.#diagnosticSigningKeysByProcess.get(this.#quorProcess) : undefined;
-  }
-
   get bootstrapState(): BootstrapState {
     return this.#bootstrapState;
   }
@@ -106,6 +101,19 @@ export class BackendSupervisor {
   async api({ path, method, body, timeoutMs }: { [Field in keyof ApiRequest]?: unknown }): Promise<unknown> {
     const { baseUrl, token } = await this.ensureBackend();
     return fetchJson(backendUrl(baseUrl, path), token, { method: String(method ?? 'GET'), body, timeoutMs });
+  }
+
+  /** One call that proves to come from the shell itself. Only the backend's private support paths take it. */
+  async callPrivateDiagnosticBackend(
+    path: string,
+    { method = 'POST', body, timeoutMs }: Pick<FetchJsonOptions, 'method' | 'body' | 'timeoutMs'> = {},
+  ): Promise<unknown> {
+    const { baseUrl, token } = await this.ensureBackend();
+    // Only now: the wait may have brought a new backend, which knows only its own key.
+    const child = this.#quorProcess;
+    const diagnosticSigningKey = child ? this.#diagnosticSigningKeysByProcess.get(child) : undefined;
+    if (!diagnosticSigningKey) throw new Error('Private diagnostic signing key is unavailable');
+    return fetchJson(baseUrl + path, token, { method, body, timeoutMs, diagnosticSigningKey });
   }
 
   /** The page asks for another try: forgets latched failures and stops whatever backend there is. */

@@ -2,7 +2,12 @@ import { resolve } from 'node:path';
 import { makeFolder } from '../../base/files.js';
 import type { SendToPage } from '../../bridge/index.js';
 import type { App, BrowserWindow, Engine } from '../../engine/contract.js';
-import { openSupportDiagnostics, type SupportDiagnostics } from '../../support/index.js';
+import {
+  openSupportAttachments,
+  openSupportDiagnostics,
+  type SupportAttachmentStore,
+  type SupportDiagnostics,
+} from '../../support/index.js';
 import { applyGpuSwitches, detectRemoteDisplay, isWslEnvironment } from '../platform.js';
 import { quorPaths, resolveQuorHome } from '../quor-home.js';
 import { loadTerminalLibrary } from '../terminal/terminal-library.js';
@@ -37,7 +42,7 @@ interface Home {
   /** The revision that the build was made from; empty when unknown. */
   readonly buildCommit: string;
   /** Null without the single-instance lock. */
-  readonly support: SupportDiagnostics | null;
+  readonly support: (SupportDiagnostics & { supportAttachmentStore: SupportAttachmentStore }) | null;
 }
 
 export interface EarlyShell extends Entry, Home {}
@@ -94,7 +99,13 @@ function openHome({ app, crashReporter }: StartingEngine, { isPackaged, hasSingl
   const home = resolveQuorHome({ readUserVariable: readWindowsUserEnvVar });
   const paths = quorPaths(home);
   const diagnostics = { diagnosticsRoot: paths.supportDiagnosticsRoot, appVersion: app.getVersion(), buildCommit };
-  const support = hasSingleInstanceLock ? openSupportDiagnostics({ app, crashReporter, ...diagnostics }) : null;
+  const staging = { rootDir: paths.supportAttachmentsStagingRoot, anchorDir: home };
+  const support = hasSingleInstanceLock
+    ? {
+        supportAttachmentStore: openSupportAttachments(staging),
+        ...openSupportDiagnostics({ app, crashReporter, ...diagnostics }),
+      }
+    : null;
   return { home, paths, installStamp, buildCommit, support };
 }
 

@@ -72,7 +72,9 @@ test('one backend serves every caller, and the next one after a crash has new se
   assert.equal(env.QUOR_BROWSER_RUNTIME, 'electron');
   assert.equal(env.ELECTRON_BROWSER_RUNTIME_TOKEN, RUNTIME_TOKEN);
   assert.match(env.QUOR_DESKTOP_DIAGNOSTIC_VERIFY_KEY ?? '', /^[\w-]{59}$/);
-  assert.equal(backend.diagnosticSigningKey?.asymmetricKeyType, 'ed25519');
+  const privatePath = '/api/support/diagnostics/internal/preview';
+  await backend.callPrivateDiagnosticBackend(privatePath, { method: 'GET' });
+  await assert.rejects(backend.api({ path: privatePath }), { statusCode: 403 });
 
   await assert.rejects(backend.api({ path: '@127.0.0.1:1/api/status' }), /Not a path on the Quor backend/);
   await backend.api({ path: '/api/dev/say', method: 'POST', body: { answer: '/api/x', status: 404, body: 'no x' } });
@@ -87,6 +89,7 @@ test('one backend serves every caller, and the next one after a crash has new se
 
   const next = await backend.ensureBackend();
   assert.notEqual(next.token, first.token);
+  await backend.callPrivateDiagnosticBackend(privatePath, { method: 'GET' });
   await log.flushDesktopLogBufferAsync();
   const text = readFileSync(log.path, 'utf8');
   for (const secret of [first.token, RUNTIME_TOKEN, EMAIL]) assert.ok(!text.includes(secret));
