@@ -7,12 +7,16 @@ export function callText<Args extends unknown[]>(script: (...args: Args) => unkn
   return `(${script.toString()})(${args.map(argumentText).join(', ')})`;
 }
 
-/** The text of a function for the protocol to call on a page's object, which the script gets as its first argument. */
+/**
+ * The text of a function for the protocol to call on a page's object. The script gets that object first and those that the
+ * protocol hands over last.
+ */
 export function methodText<Target, Args extends unknown[]>(
   script: (target: Target, ...args: Args) => unknown,
   ...args: Args
 ): string {
-  return `function () { return (${script.toString()})(${['this', ...args.map(argumentText)].join(', ')}); }`;
+  const list = ['this', ...args.map(argumentText), '...objects'].join(', ');
+  return `function (...objects) { return (${script.toString()})(${list}); }`;
 }
 
 /** The text of functions that call each other by their names. */

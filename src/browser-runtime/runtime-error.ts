@@ -5,6 +5,8 @@ export interface RuntimeErrorFacts {
   decision?: object;
   /** The HTTP status of the RPC reply, 500 when absent. */
   statusCode?: number;
+  /** The failure behind this one. */
+  cause?: unknown;
 }
 
 /** A failure that its caller can tell by `code`. */
@@ -16,7 +18,7 @@ export class BrowserRuntimeError extends Error {
   readonly statusCode: number | undefined;
 
   constructor(code: string, message: string, facts: RuntimeErrorFacts = {}) {
-    super(message);
+    super(message, 'cause' in facts ? { cause: facts.cause } : {});
     this.code = code;
     this.details = facts.details;
     this.decision = facts.decision;

@@ -1,0 +1,117 @@
+import type { HitAnswer, hitTestListed, isTiedByLabel } from './hit-test.page.js';
+import type { ElementEntry, resolveElementEntry } from './resolve-element.page.js';
+
+export interface Box {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+export function moveToMiddle(element: Element): void {
+  element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+}
+
+/**
+ * Runs in a page and waits until the element's box is the same in two frames. A hidden page draws none, and nothing moves in
+ * it.
+ */
+export async function waitUntilStill(element: Element, longestMs: number): Promise<boolean> {
+  if (document.hidden) return false;
+  return new Promise((settle) => {
+    let isOver = false;
+    const end = (isStill: boolean) => {
+      isOver = true;
+      settle(isStill);
+    };
+    setTimeout(end, longestMs, false);
+    let last = '';
+    const look = () => {
+      if (isOver) return;
+      const { left, top, width, height } = element.getBoundingClientRect();
+      const box = [left, top, width, height].join();
+      if (box === last) return end(true);
+      last = box;
+      requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  });
+}
+
+/**
+ * Runs in a page and measures in the outermost document that it reaches. An element without a box of its own, such as a
+ * button around an icon, has that of what it shows.
+ */
+export function readBox(element: Element): Box {
+  const hasSize = ({ width, height }: DOMRect) => width > 0 && height > 0;
+  let box = element.getBoundingClientRect();
+  if (!hasSize(box)) {
+    const inner = [...element.querySelectorAll('*')].find((each) => hasSize(each.getBoundingClientRect()));
+    box = inner?.getBoundingClientRect() ?? box;
+  }
+  let { left, top } = box;
+  for (let at = element.ownerDocument.defaultView?.frameElement; at; at = at.ownerDocument.defaultView?.frameElement) {
+    const frame = at.getBoundingClientRect();
+    left += frame.left + at.clientLeft;
+    top += frame.top + at.clientTop;
+  }
+  return { left, top, width: box.width, height: box.height };
+}
+
+/** Either where the element can be pressed, or why it can't be. */
+export interface Preflight extends Partial<HitAnswer> {
+  notFound?: true;
+  noGeometry?: true;
+  rect?: Box;
+  x?: number;
+  y?: number;
+}
+
+/** Runs in a page and brings an element that an observation has listed there into view, to find where it can be pressed. */
+export async function prepareListedElement(
+  key: unknown,
+  longestMs: number,
+  resolve: typeof resolveElementEntry,
+  waitForStill: typeof waitUntilStill,
+  hitTest: typeof hitTestListed,
+  isTied: typeof isTiedByLabel,
+): Promise<Preflight> {
+  const page = window as { __quorBrowserRuntimeSelectorMap?: Record<string, ElementEntry> };
+  const found = resolve(page.__quorBrowserRuntimeSelectorMap?.[String(key)]);
+  if (!found) return { notFound: true };
+  const { el, frames } = found;
+  const viewportOf = ({ defaultView, documentElement }: Document) => ({
+    width: defaultView?.innerWidth || documentElement?.clientWidth || 0,
+    height: defaultView?.innerHeight || documentElement?.clientHeight || 0,
+  });
+  for (const element of [...frames, el]) {
+    const { left, top, right, bottom } = element.getBoundingClientRect();
+    const { width, height } = viewportOf(element.ownerDocument);
+    const isOutside = left < 0 || top < 0 || (width && right > width) || (height && bottom > height);
+    if (isOutside) element.scrollIntoView({ block: 'center', inline: 'center' });
+  }
+  if (longestMs > 0) await waitForStill(el, longestMs);
+
+  const { width, height } = viewportOf(document);
+  const within = (from: number, to: number, most: number) => Math.max(0, Math.min(most, to) - Math.max(0, from));
+  let piece = el.getBoundingClientRect();
+  let best = -1;
+  for (const rect of el.getClientRects()) {
+    const area = within(rect.left, rect.right, width) * within(rect.top, rect.bottom, height);
+    if (rect.width <= 0 || rect.height <= 0 || area <= best) continue;
+    piece = rect;
+    best = area;
+  }
+  if (piece.width <= 0 || piece.height <= 0) return { noGeometry: true };
+  let { left, top } = piece;
+  for (const frame of frames) {
+    const box = frame.getBoundingClientRect();
+    left += box.left + frame.clientLeft;
+    top += box.top + frame.clientTop;
+  }
+  const clamp = (value: number, most: number) => Math.min(Math.max(value, 0), most - 1);
+  const x = clamp(left + piece.width / 2, width);
+  const y = clamp(top + piece.height / 2, height);
+  const rect = { left, top, width: piece.width, height: piece.height };
+  return { ...hitTest(found, x, y, isTied), rect, x, y };
+}

@@ -1,0 +1,203 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { type Site, startSite } from '../../harness/site.js';
+import { type Agent, startAgent } from '../agent.js';
+
+/** Counts what the user's own hand could have done: clicks on the target, and presses on anything else. */
+const COUNT = `<script>
+  const note = (target, trusted) => top.postMessage({ note: (target ? 'hit' : 'miss') + (trusted ? '' : ' by script') }, '*');
+  addEventListener('click', (event) => {
+    const path = event.composedPath();
+    const isTarget = path.some((node) => node.matches?.('#target, [for=target]'));
+    if (!(path[0].control)) note(isTarget, event.isTrusted);
+  }, true);
+  addEventListener('message', ({ data }) => data === 'flush' && top.postMessage('flushed', '*'));
+  addEventListener('load', () => top !== window && top.postMessage('ready', '*'));
+</script>`;
+const BUTTON = '<button id="target">Go</button>';
+
+const PAGE = `<!doctype html><style>body { margin: 20px; font: 16px sans-serif }</style><body><script>
+  let notes = [];
+  let [ready, flushed] = [() => {}, () => {}];
+  addEventListener('message', ({ data }) => {
+    if (data.note) notes.push(data.note);
+    if (data === 'ready') ready();
+    if (data === 'flushed') flushed();
+  });
+  const each = async (count, start) => { for (let at = 0; at < count; at += 1) await start(at); };
+  async function show(html, setUp) {
+    notes = [];
+    let loaded = 0;
+    const frames = (html.match(/<iframe/g) ?? []).length;
+    const isReady = new Promise((resolve) => { ready = () => ++loaded === frames && resolve(); if (!frames) resolve(); });
+    scrollTo(0, 0);
+    document.body.innerHTML = html.replaceAll('HOST:', (name) => '//b.localhost:' + location.port);
+    await isReady;
+    setUp?.();
+    document.body.getBoundingClientRect();
+  }
+  async function tell() {
+    for (let at = 0; at < frames.length; at += 1) {
+      await new Promise((done) => { flushed = done; frames[at].postMessage('flush', '*'); });
+    }
+    await new Promise((done) => setTimeout(done));
+    return notes.join();
+  }
+</script>${COUNT}`;
+
+const COVER = 'position: fixed; inset: 0; z-index: 9';
+
+/** What the page shows, what it does besides, and what a click on "Go" leads to. */
+const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
+  'a plain button': [BUTTON, '', 'hit'],
+  'below the fold': [`<p style="height: 3000px"></p>${BUTTON}<p style="height: 3000px"></p>`, '', 'hit'],
+  'in a scrolled box': [
+    `<div style="height: 100px; overflow: auto"><p style="height: 900px"></p>${BUTTON}<p style="height: 900px"></p></div>`,
+    '',
+    'hit',
+  ],
+  'under a transform': [
+    `<div style="transform: rotate(20deg) scale(1.4) translate(80px, 40px); width: 200px">${BUTTON}</div>`,
+    '',
+    'hit',
+  ],
+  'in a frame': [`<p>Above</p><iframe src="/frame" style="border: 7px solid; margin: 9px"></iframe>`, '', 'hit'],
+  'in a frame of another site': [
+    `<p>Above</p><iframe src="HOST:/frame" style="border: 7px solid; margin: 9px"></iframe>`,
+    '',
+    'hit',
+  ],
+  'in a scaled frame': [
+    `<iframe src="/frame" style="transform: scale(1.5); transform-origin: 0 0"></iframe>`,
+    '',
+    'hit',
+  ],
+  'below the fold of its frame': [`<p style="height: 2000px"></p><iframe src="HOST:/long"></iframe>`, '', 'hit'],
+  'in an open shadow tree': ['<p id="host"></p>', `host.attachShadow({ mode: 'open' }).innerHTML = '${BUTTON}'`, 'hit'],
+  'in a closed shadow tree': [
+    '<p id="target"></p>',
+    `target.attachShadow({ mode: 'closed' }).innerHTML = '<button>Go</button>'`,
+    'hit',
+  ],
+  'a link over two lines': [
+    `<div style="width: 260px">Words before the link <a id="target" href="#">Go on and on and on</a> and words after</div>`,
+    '',
+    'hit',
+  ],
+  'covered by a banner': [`${BUTTON}<div style="${COVER}; background: red">Cookies</div>`, '', 'hit by script'],
+  'covered by a transparent layer': [`${BUTTON}<div style="${COVER}"></div>`, '', 'hit by script'],
+  'covered by a layer that lets presses through': [
+    `${BUTTON}<div style="${COVER}; pointer-events: none"></div>`,
+    '',
+    'hit',
+  ],
+  'covered for a moment': [
+    `${BUTTON}<div id="cover" style="${COVER}">Loading</div>`,
+    'setTimeout(() => cover.remove(), 600)',
+    'hit',
+  ],
+  'covered in a closed shadow tree': [
+    '<p id="target"></p>',
+    `target.attachShadow({ mode: 'closed' }).innerHTML = '<button>Go</button><i style="${COVER}"></i>'`,
+    'hit by script',
+  ],
+  'behind a sticky header': [
+    `<div style="position: sticky; top: 0; height: 60px; background: gold">Head</div><p style="height: 900px"></p>${BUTTON}
+     <p style="height: 3000px"></p>`,
+    'scrollTo(0, target.offsetTop - 10)',
+    'hit',
+  ],
+  'covered in its frame': [`<iframe src="/covered"></iframe>`, '', 'hit by script'],
+  'covered in its frame of another site': [`<iframe src="HOST:/covered"></iframe>`, '', 'hit by script'],
+  'moves for a while': [
+    `<style>@keyframes slide { from { margin-left: 300px } }</style><div style="animation: slide 500ms linear">${BUTTON}</div>`,
+    '',
+    'hit',
+  ],
+  'moves when the pointer is on its way': [
+    `<div id="space"></div>${BUTTON}`,
+    `addEventListener('pointermove', () => { space.style.height = '200px' }, { once: true })`,
+    'hit',
+  ],
+  'gets covered as the pointer comes': [
+    `${BUTTON}<div id="cover" style="${COVER}; display: none"></div>`,
+    `addEventListener('pointermove', () => { cover.style.display = 'block' }, { once: true })`,
+    'hit by script',
+  ],
+  'a custom checkbox': [
+    `<style>#target { opacity: 0; position: absolute }</style>
+     <input type="checkbox" id="target" aria-label="Go"><label for="target" style="padding: 20px; background: gold">Yes</label>`,
+    '',
+    'hit',
+  ],
+};
+
+let agent: Agent;
+let site: Site;
+before(async () => {
+  const inner = `${COUNT}<body style="margin: 0">`;
+  site = await startSite({
+    '/cases': PAGE,
+    '/frame': `${inner}<p>In the frame</p>${BUTTON}`,
+    '/long': `${inner}<p style="height: 250px"></p>${BUTTON}`,
+    '/covered': `${inner}${BUTTON}<div style="${COVER}"></div>`,
+  });
+  agent = await startAgent();
+  Object.assign(agent.runtime, { mouseTrajectoryMaxSteps: 5 });
+});
+after(async () => {
+  await agent.stop();
+  await site.close();
+});
+
+/** Without a zoom the page is shown, in a pane that reaches out of the window. It is zoomed to fit. */
+async function clickAll(session: string, zoom: number | null): Promise<Record<string, string>> {
+  const { run, ask, runtime } = agent;
+  await run('newTab', session, { url: site.url('/cases') });
+  await run('settle', session);
+  const entry = runtime.workbenches.get(runtime._activeTabId(session))!;
+  if (zoom) entry.webContents.setZoomFactor(zoom);
+  // The pane reaches out of the window. Its page is zoomed to fit.
+  else
+    await agent.browser.handlers['quor:browser:present']({
+      id: session,
+      rect: { x: 500, y: 400, width: 900, height: 600 },
+      ownerId: 'ui',
+    });
+  const evaluate = async (expression: string) => {
+    const request = { expression, awaitPromise: true, returnByValue: true };
+    const { result, exceptionDetails } = await entry.client.send('Runtime.evaluate', request);
+    if (exceptionDetails) throw new Error(JSON.stringify(exceptionDetails));
+    return result.value;
+  };
+  const found: Record<string, string> = {};
+  for (const [name, [html, setUp]] of Object.entries(CASES)) {
+    await evaluate(`show(${JSON.stringify(html)}, () => { ${setUp} })`);
+    const { __quorDecisionToken: token, text } = await run('observe', session);
+    const elements = [...entry.selectorMap.items.values()];
+    const target = elements.find((element) => /^Go/.test(element.text || element.attributes['aria-label'] || ''));
+    if (!target) {
+      found[name] = `no target in ${text}`;
+      continue;
+    }
+    const { body } = await ask('click', session, {
+      index: target.index,
+      waitForDownload: false,
+      _quorDecisionToken: token,
+    });
+    found[name] = (await evaluate('tell()')) || `nothing, ${JSON.stringify(body.error ?? body.result)}`;
+  }
+  return found;
+}
+
+test('each element gets one click of its own, whatever its page looks like', async () => {
+  const expected = Object.fromEntries(Object.entries(CASES).map(([name, [, , outcome]]) => [name, outcome]));
+  const panes: [session: string, zoom: number | null][] = [
+    ['shown', null],
+    ['large', 2],
+    ['plain', 1],
+  ];
+  await Promise.all(
+    panes.map(async ([session, zoom]) => assert.deepEqual(await clickAll(session, zoom), expected, session)),
+  );
+});
