@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import type { ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
 import type { PresentationSnapshot, TabsStateEntry } from '../../../src/workbench/model/index.js';
+import { colorsAt } from '../../harness/engine.js';
 import { type Site, startSite } from '../../harness/site.js';
 import { PANE, type RunningBrowser, startBrowser, until } from './running-browser.js';
 
@@ -24,6 +25,7 @@ before(async () => {
     '/503': answer(503, 'Service Unavailable'),
     '/redirect': (_request, response) => response.writeHead(302, { Location: deadUrl }).end(),
     '/icons': `${icons}<title>icons</title>`,
+    '/dark': '<meta name="color-scheme" content="dark"><title>dark</title>',
     '/never': () => {},
     '/nothing': (_request, response) => response.writeHead(204).end(),
     '/endless': (_request, response) => {
@@ -43,6 +45,18 @@ after(async () => {
 const state = () => browser.lastEvent('presentation.state') as unknown as PresentationSnapshot;
 const tab = () => (browser.lastEvent('tabs.state')!.tabs as TabsStateEntry[])[0]!;
 const settled = () => until('the tab is ready or failed', () => ['ready', 'failed'].includes(state().phase));
+
+test('A page without a ground of its own stands on white, or on black when it asks for a dark one', async () => {
+  const page = browser.host.livePage(id)!;
+  const ground = async () => {
+    const { bytes } = await page.capturePage();
+    return colorsAt(browser.state.window!.webContents, bytes, [[PANE.width - 20, PANE.height - 20]]);
+  };
+  assert.deepEqual(await ground(), ['ffffff']);
+  browser.ask('quor:browser:navigate', { id, url: site.url('/dark') });
+  await until('the dark page is there', () => page.getTitle() === 'dark' && !page.isLoading());
+  assert.deepEqual(await ground(), ['121212']);
+});
 
 test('A page that could not be loaded is hidden and told of; an ordinary answer is a page', async () => {
   const cases: [path: string, error: { code: number; description: string } | null][] = [

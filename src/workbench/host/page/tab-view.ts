@@ -35,6 +35,8 @@ export function _createTabView(
   try {
     // The UI's placeholder shows until the page has painted.
     view.setBackgroundColor('#00000000');
+    // A page without a ground of its own stands on the browser's: white, or dark where it wants that.
+    view.webContents?.once('did-start-navigation', () => view.setBackgroundColor('#ffffffff'));
     roundCorners(view);
     view.setVisible(false);
 

@@ -41,3 +41,31 @@ test('pictures show what the user sees, in the size and format that were asked f
   assert.deepEqual(await page.capturePage(), { width: 0, height: 0, bytes: Buffer.alloc(0) });
   page.close();
 });
+
+test("a client's pictures show any part of a page, and the whole of it, whatever its zoom", async () => {
+  const { page } = addView(engine, window, [50, 50, 300, 200]);
+  await load(page, PAGE);
+  page.debugger.attach('1.3');
+  /** The size, and the colours near the corners. */
+  const take = async (request: object) => {
+    const { data } = (await page.debugger.sendCommand('Page.captureScreenshot', request)) as { data: string };
+    const bytes = Buffer.from(data, 'base64');
+    const [width, height] = [bytes.readUInt32BE(16), bytes.readUInt32BE(20)];
+    const corners = [1, height - 2].flatMap((y) => [1, width - 2].map((x) => [x, y] as [number, number]));
+    return { size: [width, height], colors: await colorsAt(window.webContents, bytes, corners) };
+  };
+  for (const zoom of [0.58, 2]) {
+    page.setZoomFactor(zoom);
+    const width = `new Promise((done) => {
+      const look = () => (Math.abs(innerWidth - 300 / ${zoom}) < 2 ? done(innerWidth) : requestAnimationFrame(look));
+      look();
+    })`;
+    const inner = (await page.executeJavaScript(width)) as number;
+    const whole = await take({ captureBeyondViewport: true });
+    assert.deepEqual(whole.colors, ['ffff00', 'ffff00', 'ff0000', '0000ff']);
+    assert.deepEqual(whole.size, [inner * 2, 5800]);
+    const clip = { x: inner / 2 - 50, y: 1950, width: 100, height: 100, scale: 1 };
+    assert.deepEqual(await take({ clip }), { size: [200, 200], colors: ['ffff00', 'ffff00', 'ff0000', '0000ff'] });
+  }
+  page.close();
+});
