@@ -6,6 +6,7 @@ import { conversationView } from './conversation.js';
 import { announce, element } from './dom.js';
 import { filesView } from './files.js';
 import { settingsView } from './settings.js';
+import { supportView } from './support.js';
 import { terminalView } from './terminal.js';
 
 const desktop = window.quorDesktop;
@@ -22,6 +23,7 @@ const views = {
   Files: filesView(),
   Terminal: terminalView(),
   Settings: settingsView({ signOut: () => showProfile('login') }),
+  Support: supportView(),
   Desktop: consoleView(),
 };
 /** The view that was asked for, and what lies beside it. */

@@ -7,6 +7,8 @@ export function settingsView({ signOut }) {
   const zoom = element('output');
   const about = element('dl');
   const update = element('output', { textContent: 'Not checked yet' });
+  // How it goes on is told as progress.
+  const install = actionButton('Install', () => desktop.updates.apply(), { hidden: true, className: 'primary' });
   const log = element('pre', { className: 'log', tabIndex: 0, 'aria-label': 'Log' });
 
   const showFolder = async () => {
@@ -59,10 +61,12 @@ export function settingsView({ signOut }) {
     group(
       'Updates',
       update,
+      install,
       actionButton('Check', async () => {
         const { supported, message, error, targetVersion, behind } = await desktop.updates.check();
         if (!supported || error) update.textContent = message ?? error ?? 'Updates are not available here.';
         else update.textContent = behind ? `Version ${targetVersion} is available` : 'Up to date';
+        install.hidden = !behind;
       }),
     ),
     group('Account', element('output', { textContent: 'Development page' }), actionButton('Sign out', signOut)),

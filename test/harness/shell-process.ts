@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import type { BrowserWindow, DialogRequest } from '../../src/engine/contract.js';
 import { main } from '../../src/main.js';
+import { FeedUpdater } from './updater.js';
 
 /** The shell's own process in tests: the real start, and a way for the test to look and act inside. */
 const { engine, composed } = await main({ isTest: true });
@@ -63,6 +64,11 @@ export const members = {
       page.debugger.attach();
       page.debugger.sendCommand('Page.crash').catch(() => page.debugger.detach());
     }),
+  /** Plays a packaged build that updates itself from this feed. */
+  useUpdater: (feed: string, installed: string) => {
+    platform.settings.isPackaged = true;
+    engine.app.loadUpdater = async () => new FeedUpdater(engine.app, feed, installed);
+  },
   clipboard: () => engine.clipboard.readText(),
   processIds: () => platform.processIds(),
   quit: () => engine.app.quit(),
