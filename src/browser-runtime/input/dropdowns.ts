@@ -64,7 +64,7 @@ export const dropdownOperations = {
     const wanted = textOf(params.text);
     assertAllowed();
     const choice = await this._callForInput(entry, element, 'select', choose, [wanted, LATE_OPTIONS_MS]);
-    if (!choice?.ok) throw choiceError(choice, wanted, element.index);
+    if (!choice.ok) throw this._goneElementError(choiceError(choice, wanted, element.index), element, 'select');
     const result = {
       selected: element.index,
       ...(Number(element.backendNodeId) > 0 && { backendNodeId: element.backendNodeId }),

@@ -23,13 +23,16 @@ export const inputTargetOperations = {
     script: (element: Element, ...args: Args) => Result,
     args: Args,
   ): Promise<Awaited<Result>> {
-    try {
-      return await this._callOnElement(entry, element, script, args);
-    } catch (error) {
-      if (!this._elementFailureLooksStale(error)) throw error;
-      const message = `Element index ${element.index} is no longer on the page. Observe again and use a fresh element index.`;
-      throw this._staleElementError(element.index, message, action);
-    }
+    return this._callOnElement(entry, element, script, args).catch((error) => {
+      throw this._goneElementError(error, element, action);
+    });
+  },
+
+  /** The failure itself when it means something else. */
+  _goneElementError(error: unknown, { index }: ObservedElement, action: string): unknown {
+    if (!this._elementFailureLooksStale(error)) return error;
+    const message = `Element index ${index} is no longer on the page. Observe again and use a fresh element index.`;
+    return this._staleElementError(index, message, action);
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 

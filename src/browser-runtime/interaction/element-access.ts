@@ -33,9 +33,20 @@ export const elementAccessOperations = {
     args: Args,
     callOptions: ElementCallOptions = {},
   ): Promise<Awaited<Result>> {
+    return (await this._remoteCallOnElement(entry, element, script, args, callOptions))?.value;
+  },
+
+  /** The same, with the answer as the protocol tells it: by value, or as an object of the page that is to be released. */
+  async _remoteCallOnElement<Args extends unknown[], Result>(
+    entry: Pick<WorkbenchEntry, 'client'>,
+    element: Partial<ObservedElement>,
+    script: (element: Element, ...args: Args) => Result,
+    args: Args,
+    callOptions: ElementCallOptions & { returnByValue?: boolean } = {},
+  ): Promise<Protocol.Runtime.RemoteObject> {
     const { sessionId = element.sessionId, userGesture = false, isDetachedToo = false, timeoutMs } = callOptions;
     const { client } = entry;
-    const options = { returnByValue: true, awaitPromise: true, userGesture };
+    const options = { returnByValue: callOptions.returnByValue ?? true, awaitPromise: true, userGesture };
     const backendNodeId = Number(element.backendNodeId);
     let answer: Protocol.Runtime.EvaluateResponse;
     if (backendNodeId > 0) {
@@ -56,7 +67,7 @@ export const elementAccessOperations = {
       const [message = ''] = textOf(exception?.description).split('\n', 1);
       throw new Error(message.replace(/^Error: /, '') || text);
     }
-    return result?.value;
+    return result;
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 

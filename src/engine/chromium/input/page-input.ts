@@ -1,6 +1,9 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser } from '../browser.js';
 import type { Page } from '../page/page.js';
+import { nextFrameDrawn } from '../page/painting.page.js';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
+import { callText, evaluate } from '../protocol/page-script.js';
 import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
 import { Glass } from './glass.js';
 import type { Keyboard } from './keyboard.js';
@@ -10,6 +13,8 @@ const POINTERS = new Set(['Input.dispatchMouseEvent', 'Input.dispatchTouchEvent'
 const MOST_TRIES = 3;
 /** In milliseconds, from a Tab into a frame of another site to the news of it. */
 const LATEST_FOCUS = 100;
+/** In milliseconds. A page that hangs draws none. */
+const LATEST_PICTURE = 1000;
 
 type Params = Record<string, unknown>;
 
@@ -85,9 +90,10 @@ export class PageInput {
 
   /** Commands are sent in the order given, without waiting for each other's answers. */
   async send(method: string, params: Params, session: ProtocolSession, isRoot: boolean): Promise<unknown> {
-    const events = gestureEvents(method, params);
+    const events = gestureEvents(method, params, this.#page.getZoomFactor());
     if (events) {
       await Promise.all(events.map((event) => this.send('Input.dispatchMouseEvent', event, session, isRoot)));
+      if (method === 'Input.synthesizeScrollGesture') await scrolled(session);
       return {};
     }
     const isKey = KEYS.has(method);
@@ -183,6 +189,12 @@ function isPress({ type }: Params): boolean {
   return type === 'mousePressed' || type === 'touchStart';
 }
 
+/** The page itself learns where it stands with the next picture. */
+async function scrolled(session: ProtocolSession): Promise<void> {
+  const drawn = evaluate(session, callText(nextFrameDrawn)).catch(() => {});
+  await Promise.race([drawn, sleep(LATEST_PICTURE, undefined, { ref: false })]);
+}
+
 /** Always follows a press, or the page would wait for it. */
 function endsPress({ type }: Params): boolean {
   return type === 'mouseReleased' || type === 'touchEnd' || type === 'keyUp';
@@ -196,10 +208,11 @@ function markedAsClients(method: string, params: Params): Params {
 }
 
 /** Chromium's own gestures act on the window, where the person's page may lie at that place. */
-function gestureEvents(method: string, params: Params): Params[] | null {
+function gestureEvents(method: string, params: Params, zoom: number): Params[] | null {
   const { x, y, xDistance = 0, yDistance = 0 } = params as Record<string, number>;
   if (method === 'Input.synthesizeScrollGesture') {
-    return [{ type: 'mouseWheel', x, y, deltaX: -xDistance, deltaY: -yDistance }];
+    // The wheel is not told in the page's own pixels, as places are.
+    return [{ type: 'mouseWheel', x, y, deltaX: -xDistance * zoom, deltaY: -yDistance * zoom }];
   }
   if (method !== 'Input.synthesizeTapGesture') return null;
   return ['mousePressed', 'mouseReleased'].map((type) => ({ type, x, y, button: 'left', clickCount: 1 }));
