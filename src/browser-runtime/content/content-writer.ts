@@ -19,12 +19,12 @@ export interface ContentReader<Node> {
   content(node: Node): readonly Node[];
   /** Of a node that begins a shadow tree. */
   shadowMode(node: Node): 'open' | 'closed' | null;
-  /** All words in an element. */
-  allText(element: Node): string;
+  /** All words in an element, but for those in elements that are left out, where the reader can tell. */
+  allText(element: Node, isLeftOut: (element: Node) => boolean): string;
   /** The same with its lines and blanks. */
-  lines(element: Node): string;
+  lines(element: Node, isLeftOut: (element: Node) => boolean): string;
   /** Of a table's cell, safe between the bars. */
-  cell(element: Node): string;
+  cell(element: Node, isLeftOut: (element: Node) => boolean): string;
   /** Where a link or a picture comes from, in full. */
   address(element: Node, attribute: 'href' | 'src'): string;
   /** For a link without any words. */
@@ -53,6 +53,46 @@ export function contentWriter<Node>(
   const attribute = (element: Node, wanted: string) =>
     reader.attributes(element).find(([name]) => name === wanted)?.[1] ?? '';
   const isLeftOut = (element: Node) => skipped.has(reader.tag(element)) || reader.isHidden(element);
+
+  /**
+   * The HTML parser nests no deeper. Scripts do, and then the outer elements give their place to what they hold, or the
+   * stack would not reach.
+   */
+  const deepest = 512;
+  const withinReach = (childrenOf: (node: Node) => readonly Node[], top: Node) => {
+    const ordered = [top];
+    const parents = [-1];
+    for (let at = 0; at < ordered.length; at++) {
+      for (const child of childrenOf(ordered[at]!)) {
+        ordered.push(child);
+        parents.push(at);
+      }
+    }
+    const heights = new Uint32Array(ordered.length);
+    const replaced = new Set<Node>();
+    for (let at = ordered.length - 1; at > 0; at--) {
+      const parent = parents[at]!;
+      heights[parent] = Math.max(heights[parent]!, heights[at]! + 1);
+      if (heights[at]! >= deepest) replaced.add(ordered[at]!);
+    }
+    if (!replaced.size) return childrenOf;
+    return (node: Node) => {
+      const found: Node[] = [];
+      const open: Node[] = [];
+      const look = (children: readonly Node[]) => {
+        for (let at = children.length - 1; at >= 0; at--) open.push(children[at]!);
+      };
+      look(childrenOf(node));
+      for (let child = open.pop(); child; child = open.pop()) {
+        if (!replaced.has(child)) found.push(child);
+        else if (!isElement(child) || !isLeftOut(child)) look(childrenOf(child));
+      }
+      return found;
+    };
+  };
+  let childrenOf = reader.children;
+  let contentOf = reader.content;
+
   /** Applications keep their state in such elements. */
   const isNoisyCode = (element: Node) =>
     reader.tag(element) === 'code' &&
@@ -69,7 +109,7 @@ export function contentWriter<Node>(
     if (kind === 'other') return '';
     const mode = reader.shadowMode(node);
     if (kind === 'fragment' && !mode) return '';
-    const written = kind === 'element' ? elementHtml(node, isVerbatim) : allHtml(reader.content(node), isVerbatim);
+    const written = kind === 'element' ? elementHtml(node, isVerbatim) : allHtml(contentOf(node), isVerbatim);
     return mode && (written || kind !== 'element') ? `<template shadowroot="${mode}">${written}</template>` : written;
   };
   const allHtml = (nodes: readonly Node[], isVerbatim = false) => nodes.map((node) => html(node, isVerbatim)).join('');
@@ -85,20 +125,20 @@ export function contentWriter<Node>(
       start += value === '' ? ` ${name}` : ` ${name}="${escapeValue(value)}"`;
     }
     if (empty.has(tag)) return `${start} />`;
-    const nodes = () => allHtml(reader.content(element), isVerbatim || tag === 'pre');
+    const nodes = () => allHtml(contentOf(element), isVerbatim || tag === 'pre');
     const content = tag === 'table' ? tableHtml(element) : nodes();
     return `${start}>${content}</${tag}>`;
   };
 
   /** A table whose first row is a head gets one, also where the page has none. */
   const tableHtml = (table: Node): string => {
-    const nodes = reader.content(table);
+    const nodes = contentOf(table);
     const children = nodes.filter(isElement);
     const isHead = (row: Node | undefined): row is Node =>
-      row !== undefined && reader.content(row).some((cell) => isTag(cell, 'th'));
+      row !== undefined && contentOf(row).some((cell) => isTag(cell, 'th'));
     if (!children.length || children.some((child) => isTag(child, 'thead'))) return allHtml(nodes);
     if (children.length === 1 && isTag(children[0]!, 'tbody')) {
-      const [first, ...rest] = reader.content(children[0]!).filter(isElement);
+      const [first, ...rest] = contentOf(children[0]!).filter(isElement);
       if (isHead(first)) return `<thead>${html(first)}</thead><tbody>${allHtml(rest)}</tbody>`;
     }
     const at = children.findIndex((child) => isTag(child, 'tr'));
@@ -139,18 +179,18 @@ export function contentWriter<Node>(
     const kind = reader.kind(node);
     if (kind === 'text') return reader.text(node);
     if (kind === 'other') return '';
-    const children = reader.children(node);
+    const children = childrenOf(node);
     if (kind !== 'element') return allMarkdown(children, depth);
     if (isLeftOut(node)) return '';
     const tag = reader.tag(node);
-    const words = () => inline(children, depth) || fold(reader.allText(node));
+    const words = () => inline(children, depth) || fold(reader.allText(node, isLeftOut));
     if (/^h[1-6]$/.test(tag)) {
       const title = words();
       return title && `\n${'#'.repeat(Number(tag[1]))} ${title}\n\n`;
     }
     if (tag === 'br') return '\n';
-    if (tag === 'pre') return `\n\`\`\`\n${reader.lines(node)}\n\`\`\`\n\n`;
-    if (tag === 'code') return isNoisyCode(node) ? '' : `\`${fold(reader.allText(node))}\``;
+    if (tag === 'pre') return `\n\`\`\`\n${reader.lines(node, isLeftOut)}\n\`\`\`\n\n`;
+    if (tag === 'code') return isNoisyCode(node) ? '' : `\`${fold(reader.allText(node, isLeftOut))}\``;
     if (tag === 'ul' || tag === 'ol') return listMarkdown(node, depth);
     if (tag === 'table') return tableMarkdown(node);
     if (tag === 'img') return pictureMarkdown(node);
@@ -181,13 +221,13 @@ export function contentWriter<Node>(
     const isList = (node: Node) => isTag(node, 'ul', 'ol');
     let text = '\n';
     let number = 0;
-    for (const item of reader.children(list).filter(isElement)) {
+    for (const item of childrenOf(list).filter(isElement)) {
       if (!isTag(item, 'li')) {
         text += markdown(item, depth);
         continue;
       }
       if (isLeftOut(item)) continue;
-      const parts = reader.children(item);
+      const parts = childrenOf(item);
       const own = parts.filter((part) => !isList(part));
       const nested = parts.filter(isList).map((part) => markdown(part, depth + 1).replace(/^\n+/, ''));
       const words = inline(own, depth + 1);
@@ -201,19 +241,23 @@ export function contentWriter<Node>(
   };
 
   const rowsIn = (node: Node): Node[] =>
-    reader.children(node).flatMap((child) => (isTag(child, 'tr') ? [child, ...rowsIn(child)] : rowsIn(child)));
+    childrenOf(node).flatMap((child) => (isTag(child, 'tr') ? [child, ...rowsIn(child)] : rowsIn(child)));
 
   const tableMarkdown = (table: Node): string => {
     const rows = rowsIn(table)
-      .map((row) => reader.children(row).filter(isElement).map(reader.cell))
+      .map((row) =>
+        childrenOf(row)
+          .filter(isElement)
+          .map((cell) => reader.cell(cell, isLeftOut)),
+      )
       .filter((cells) => cells.length);
     if (!rows.length) return '';
     const width = Math.max(...rows.map((cells) => cells.length));
     const line = (cells: string[]) => `| ${[...cells, ...Array(width - cells.length).fill('')].join(' | ')} |`;
     const lines = rows.map(line);
     if (lines.length > 1) lines.splice(1, 0, line(Array(width).fill('---')));
-    const caption = reader.children(table).find((child) => isTag(child, 'caption'));
-    const title = caption && !isLeftOut(caption) ? fold(reader.allText(caption)) : '';
+    const caption = childrenOf(table).find((child) => isTag(child, 'caption'));
+    const title = caption && !isLeftOut(caption) ? fold(reader.allText(caption, isLeftOut)) : '';
     return `\n${title && `${title}\n`}${lines.join('\n')}\n\n`;
   };
 
@@ -237,5 +281,18 @@ export function contentWriter<Node>(
     return { ok: true, format, content, stats };
   };
 
-  return { html: (node: Node) => html(node), markdown: (node: Node) => markdown(node), normalise, fold, result };
+  return {
+    html: (node: Node) => {
+      contentOf = withinReach(reader.content, node);
+      return html(node);
+    },
+    markdown: (node: Node) => {
+      childrenOf = withinReach(reader.children, node);
+      return markdown(node);
+    },
+    isLeftOut,
+    normalise,
+    fold,
+    result,
+  };
 }

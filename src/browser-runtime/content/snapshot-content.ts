@@ -18,7 +18,6 @@ const KINDS = new Map<number | undefined, ReturnType<ContentReader<ContentNode>[
   [9, 'document'],
   [11, 'fragment'],
 ]);
-const SKIPPED = new Set(['script', 'style', 'head', 'meta', 'link', 'title', 'noscript']);
 
 /** Writes down what a captured page says, closed shadow trees and the documents of its frames included. */
 export function serializeSnapshotContent(
@@ -31,7 +30,7 @@ export function serializeSnapshotContent(
   const bodies = documents.map(firstBody);
   const html = documents.map(writer.html).join('');
   const markdown = preprocessMarkdownContent(writer.normalise(bodies.map(writer.markdown).join('\n')));
-  const text = writer.fold(bodies.map(wordsOf).join(' '));
+  const text = writer.fold(bodies.map((body) => wordsOf(body, writer.isLeftOut)).join(' '));
   const facts = { documentCount: documents.length, url: documents[0]!.documentUrl ?? '' };
   return writer.result(format, { html, text, markdown }, facts);
 }
@@ -53,12 +52,13 @@ const snapshotReader: ContentReader<ContentNode> = {
     return node.shadowRootType.toLowerCase() === 'closed' ? 'closed' : 'open';
   },
   allText: wordsOf,
-  lines: (element) =>
-    rawTextOf(element)
+  lines: (element, isLeftOut) =>
+    textIn(element, isLeftOut, rawTextOf)
       .replace(/\r\n?/g, '\n')
       .replace(/[ \t]+\n/g, '\n')
       .trim(),
-  cell: (element) => wordsOf(element).replace(/\s+/g, ' ').trim().replace(/\\/g, '\\\\').replace(/\|/g, '\\|'),
+  cell: (element, isLeftOut) =>
+    wordsOf(element, isLeftOut).replace(/\s+/g, ' ').trim().replace(/\\/g, '\\\\').replace(/\|/g, '\\|'),
   address: (element, attribute) => resolved(element as SnapshotNode, attribute),
   plainAddress: (link) => resolved(link as SnapshotNode, 'href'),
 };
@@ -86,18 +86,28 @@ function isNotLaidOut(node: SnapshotNode): boolean {
   return box?.computedStyles['content-visibility'] === 'auto';
 }
 
-function isSilent(node: ContentNode): boolean {
-  return node.nodeType === 1 && (SKIPPED.has(node.tag) || isHidden(node));
+type Test = (element: ContentNode) => boolean;
+
+/** What the text nodes say, but for those in elements that are left out. */
+function textIn(top: ContentNode, isLeftOut: Test, read: (node: ContentNode) => string): string {
+  const texts: string[] = [];
+  const open = [top];
+  for (let node = open.pop(); node; node = open.pop()) {
+    if (node.nodeType === 3) texts.push(read(node));
+    else if (node.nodeType !== 1 || !isLeftOut(node)) {
+      const children = logicalChildrenFor(node);
+      for (let at = children.length - 1; at >= 0; at--) open.push(children[at]!);
+    }
+  }
+  return texts.join('');
 }
 
-function wordsOf(node: ContentNode): string {
-  if (node.nodeType === 3) return `${textOf(node)} `;
-  return isSilent(node) ? '' : logicalChildrenFor(node).map(wordsOf).join('');
+function wordsOf(node: ContentNode, isLeftOut: Test): string {
+  return textIn(node, isLeftOut, (text) => `${textOf(text)} `);
 }
 
 function rawTextOf(node: ContentNode): string {
-  if (node.nodeType === 3 && 'rawText' in node) return node.rawText || node.text;
-  return isSilent(node) ? '' : logicalChildrenFor(node).map(rawTextOf).join('');
+  return 'rawText' in node ? node.rawText || node.text : '';
 }
 
 function resolved({ attributes, documentUrl }: SnapshotNode, attribute: string): string {

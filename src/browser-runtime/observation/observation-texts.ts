@@ -87,11 +87,14 @@ function nestedFrames(
 ): NestedFrame[] {
   const depthOf = (frame: TargetObservation | undefined): number =>
     frame ? 1 + depthOf(observations.find(({ sessionId }) => sessionId === frame.parentSessionId)) : 0;
-  const nested = observations.flatMap((frame) => {
-    const root = frame.parentSessionId ? roots.get(frame.parentSessionId) : undefined;
-    const lines = root && runtime._serializedBackendNodeLineIndexes(root, { format });
-    const line = lines?.get(String(frame.frameOwnerBackendNodeId));
-    return line === undefined ? [] : [{ frame, line }];
+  const nested = Array.from(roots).flatMap(([session, root]) => {
+    const inside = observations.filter(({ parentSessionId }) => parentSessionId === session);
+    if (!inside.length) return [];
+    const lines = runtime._serializedBackendNodeLineIndexes(root, { format });
+    return inside.flatMap((frame) => {
+      const line = lines.get(String(frame.frameOwnerBackendNodeId));
+      return line === undefined ? [] : [{ frame, line }];
+    });
   });
   return nested.sort((a, b) => depthOf(a.frame) - depthOf(b.frame) || b.line - a.line);
 }

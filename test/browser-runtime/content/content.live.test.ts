@@ -29,10 +29,21 @@ const ARTICLE = `<title>Pens</title><main>
   counter.src = 'http://c.localhost:' + location.port + '/secret';
 </script>`;
 
+const DEEP = `<p>Above</p><script>
+  let at = document.body;
+  for (let depth = 0; depth < 1500; depth++) at = at.appendChild(document.createElement('div'));
+  at.innerHTML = '<h1>Deep <i>down</i></h1>';
+</script><p>Below</p>`;
+
 let agent: Agent;
 let site: Site;
 before(async () => {
-  site = await startSite({ '/article': ARTICLE, '/inner': '<p>From elsewhere</p>', '/secret': '<p>Secret</p>' });
+  site = await startSite({
+    '/article': ARTICLE,
+    '/inner': '<p>From elsewhere</p>',
+    '/secret': '<p>Secret</p>',
+    '/deep': DEEP,
+  });
   agent = await startAgent();
   await agent.run('newTab', 's', { url: site.url('/article') });
   await agent.run('settle', 's');
@@ -101,6 +112,23 @@ test("the page's own script, which stands in for the capture, writes the same", 
   const lines = [...WORDS, `Far below ${LONG}`];
   assert.deepEqual([error, content.split('\n')], [undefined, lines.map((line) => line.replace('URL', site.url('')))]);
   assert.equal(stats.title, 'Pens');
+});
+
+test('a script may nest elements deeper than a stack goes', async () => {
+  const { run } = agent;
+  await run('newTab', 'deep', { url: site.url('/deep') });
+  await run('settle', 'deep');
+  const [content, text, html] = await Promise.all(
+    ['markdown', 'text', 'html'].map(async (format) => (await run('pageContent', 'deep', { format })).content),
+  );
+  assert.deepEqual([content.split('\n'), text], [['Above', '# Deep *down*', 'Below'], 'Above Deep down Below']);
+  assert.match(html, /^<p>Above<\/p><div>.*<h1>Deep <i>down<\/i><\/h1>.*<p>Below<\/p>$/);
+  const { client } = agent.runtime.workbenches.get('deep')!;
+  const request = { expression: buildPageContentExpression(), returnByValue: true };
+  assert.equal((await client.send('Runtime.evaluate', request)).result.value.content, content);
+  assert.match((await run('observe', 'deep', { domFormat: 'compact' })).text, /\nDeep\ndown\n/);
+  assert.equal((await run('searchPage', 'deep', { pattern: 'Deep', css_scope: 'h1' })).total, 1);
+  assert.equal((await run('findElements', 'deep', { selector: 'div > h1' })).total, 1);
 });
 
 test('words and elements are found without reading the page', async () => {
