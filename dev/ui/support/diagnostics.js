@@ -19,24 +19,29 @@ export function diagnosticsPanel() {
   const list = element('ul', { className: 'cards' });
   /** The backend's last word on what was handed over while this page is open, by id. */
   const handedOver = new Map();
+  /** The cards that still want a decision, by what they say: a choice that was begun stays. */
+  const undecided = new Map();
   let timer = null;
+
+  const toDecide = (diagnostic) => {
+    const key = JSON.stringify(diagnostic);
+    if (!undecided.has(key)) undecided.set(key, decisionCard(diagnostic, { handOver, update }));
+    return undecided.get(key);
+  };
 
   const update = async () => {
     const { pending, accepted } = await diagnostics.list();
     for (const diagnostic of accepted) {
       if (!handedOver.has(diagnostic.id)) handedOver.set(diagnostic.id, { diagnostic, state: 'QUEUED' });
     }
-    const entries = new Map(handedOver);
     // The backend may have lost one, so that the user decides anew.
-    for (const diagnostic of pending) entries.set(diagnostic.id, { diagnostic });
-    const newestFirst = [...entries.values()].sort((one, other) =>
-      other.diagnostic.lastCapturedAt.localeCompare(one.diagnostic.lastCapturedAt),
-    );
-    list.replaceChildren(
-      ...newestFirst.map((entry) =>
-        entry.state ? stateCard(entry, { takeBack, retry }) : decisionCard(entry.diagnostic, { handOver, update }),
-      ),
-    );
+    for (const { id } of pending) handedOver.delete(id);
+    const entries = [
+      ...pending.map((diagnostic) => ({ diagnostic, card: toDecide(diagnostic) })),
+      ...Array.from(handedOver.values(), (entry) => ({ ...entry, card: stateCard(entry, { takeBack, retry }) })),
+    ];
+    entries.sort((one, other) => other.diagnostic.lastCapturedAt.localeCompare(one.diagnostic.lastCapturedAt));
+    list.replaceChildren(...entries.map(({ card }) => card));
     if (!list.children.length)
       list.append(element('li', { className: 'note', textContent: 'Nothing has gone wrong.' }));
   };
@@ -60,6 +65,7 @@ export function diagnosticsPanel() {
     const waiting = [...handedOver.values()].filter(({ state }) => !isOver(state));
     if (!waiting.length) return;
     const { items } = await diagnostics.status(waiting.map(({ diagnostic }) => diagnostic.id));
+    if (items.every(({ diagnosticId, state }) => handedOver.get(diagnosticId)?.state === state)) return;
     items.forEach(note);
     await update();
   };
