@@ -1,11 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { quorDeepActiveElementInfo } from '../../../base/active-element.page.js';
 import type { Browser } from '../browser.js';
 import type { Page } from '../page/page.js';
 import { nextFrameDrawn } from '../page/painting.page.js';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
-import { callText, evaluate } from '../protocol/page-script.js';
+import { callText, evaluate, evaluateApart } from '../protocol/page-script.js';
 import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
 import { Glass } from './glass.js';
+import { insertAtFocus } from './insert-text.page.js';
 import type { Keyboard } from './keyboard.js';
 
 const KEYS = new Set(['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']);
@@ -122,17 +124,28 @@ export class PageInput {
     const frame = this.#focusedFrame;
     if (frame) assertFree();
     if (frame) return this.#press(frame, method, params, frame);
-    // One character is like a key. Longer text and compositions come only to where the keyboard is.
+    // One character is like a key. Compositions, and longer text beyond the reach of scripts, only come to where the
+    // keyboard is.
     const isCharacter = method === 'Input.insertText' && /^.$/u.test(String(params.text));
     const way = isCharacter || method === 'Input.dispatchKeyEvent' ? await this.#enter() : null;
     if (way) assertFree();
     if (way && isCharacter)
       return this.#press(way, 'Input.dispatchKeyEvent', { type: 'char', text: params.text }, null);
     if (way) return this.#press(way, method, params, null);
+    if (method === 'Input.insertText') {
+      assertFree();
+      if (await this.#insert(String(params.text))) return { answer: Promise.resolve({}) };
+    }
     return this.#keyboard.lendForText(this.#page, () => {
       assertFree();
       return this.#press(session, method, params, null).answer;
     });
+  }
+
+  /** Without the keyboard. Answers whether that could be. */
+  async #insert(text: string): Promise<boolean> {
+    const expression = callText(insertAtFocus, text, quorDeepActiveElementInfo);
+    return (await this.#page.ask((session) => evaluateApart(session, this.#page.targetId, expression))) === true;
   }
 
   /** `frame` is that of another site which gets the key, null when it lies in the page's own process. */

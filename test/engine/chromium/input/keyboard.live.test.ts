@@ -96,6 +96,13 @@ test('keys are real ones under any policy, and reach the frame that has the page
     assert.equal(await page.executeJavaScript('field.value + seen'), `a${typed}`);
     await page.debugger.sendCommand('Input.insertText', { text: 'é 世😀' });
     assert.equal(await page.executeJavaScript('field.value'), 'aé 世😀');
+    // Many editors insert by themselves.
+    await page.executeJavaScript(`field.addEventListener('beforeinput', (event) => {
+      event.preventDefault();
+      field.value = event.inputType + ' ' + event.data;
+    })`);
+    await page.debugger.sendCommand('Input.insertText', { text: 'two words' });
+    assert.equal(await page.executeJavaScript('field.value'), 'insertText two words');
     page.close();
   }
   const page = await open('/around');
