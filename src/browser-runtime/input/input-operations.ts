@@ -1,12 +1,28 @@
 import { installOperations } from '../install-operations.js';
+import { type ActiveElementOperations, activeElementOperations } from './active-element.js';
 import { type DropdownOperations, dropdownOperations } from './dropdowns.js';
+import { type FieldClearingOperations, fieldClearingOperations } from './field-clearing.js';
+import { type FillFormOperations, fillFormOperations } from './fill-form.js';
+import { type FocusOperations, focusOperations } from './focus.js';
 import { type InputTargetOperations, inputTargetOperations } from './input-target.js';
+import { type ReadbackOperations, readbackOperations } from './readback.js';
 import { type ScriptActionOperations, scriptActionOperations } from './script-actions.js';
 import { type ScrollOperations, scrollOperations } from './scrolling.js';
+import { type SendKeysOperations, sendKeysOperations } from './send-keys.js';
+import { type TypeOperations, typeOperations } from './type.js';
+import { type TypingOperations, typingOperations } from './typing.js';
 import { type UploadOperations, uploadOperations } from './uploads.js';
 
 export interface InputOperations
-  extends InputTargetOperations,
+  extends ActiveElementOperations,
+    TypingOperations,
+    FieldClearingOperations,
+    ReadbackOperations,
+    TypeOperations,
+    FillFormOperations,
+    SendKeysOperations,
+    FocusOperations,
+    InputTargetOperations,
     ScriptActionOperations,
     DropdownOperations,
     UploadOperations,
@@ -14,6 +30,14 @@ export interface InputOperations
 
 /** The agent's keyboard, and what it fills in. */
 export function installInputOperations(host: { readonly prototype: object }): void {
+  installOperations(host, activeElementOperations);
+  installOperations(host, typingOperations);
+  installOperations(host, fieldClearingOperations);
+  installOperations(host, readbackOperations);
+  installOperations(host, typeOperations);
+  installOperations(host, fillFormOperations);
+  installOperations(host, sendKeysOperations);
+  installOperations(host, focusOperations);
   installOperations(host, inputTargetOperations);
   installOperations(host, scriptActionOperations);
   installOperations(host, dropdownOperations);

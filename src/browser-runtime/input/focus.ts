@@ -1,0 +1,110 @@
+import { quorDeepActiveElementInfo } from '../../base/active-element.page.js';
+import type { ObservedElement } from '../dom/index.js';
+import { BrowserRuntimeError } from '../runtime-error.js';
+import type { ElectronBrowserRuntime } from '../runtime-host.js';
+import type { WorkbenchEntry } from '../workbench-entry.js';
+import { quorComposedContains } from './active-element.page.js';
+import { focusInView, holdsFocus } from './focus.page.js';
+import type { ActionGuard } from './keys.js';
+import { hasNode, type TypedElement } from './typing.js';
+
+export interface FocusResult {
+  focused: number;
+  backendNodeId?: number;
+}
+
+export const focusOperations = {
+  /** Gives the keyboard to the element of an index. */
+  async focus(id: string, params: Record<string, unknown> = {}): Promise<FocusResult> {
+    const { entry, element, assertAllowed } = await this._elementForInput(id, params, 'focus');
+    const { index, sessionId } = element;
+    const backendNodeId = Number(element.backendNodeId);
+    assertAllowed();
+    if (hasNode(element)) {
+      await entry.client.send('DOM.focus', { backendNodeId }, sessionId).catch((error) => {
+        throw this._goneElementError(error, element, 'focus');
+      });
+    } else {
+      await this._callForInput(entry, element, 'focus', focusInView, []);
+    }
+    if (!(await this._elementHasFocus(entry, element, sessionId))) {
+      throw new BrowserRuntimeError('ELEMENT_NOT_FOCUSED', `Element index ${index} did not take the focus`, {
+        details: { retryable: false, action: 'focus', index },
+      });
+    }
+    return { focused: index, ...(hasNode(element) && { backendNodeId }) };
+  },
+
+  /** Whether the element or something in it has the keyboard. Fails when the page can't tell. */
+  async _elementHasFocus(entry: WorkbenchEntry, element: TypedElement, sessionId?: string): Promise<boolean> {
+    if (!hasNode(element) && !element.selector) return false;
+    const helpers: [typeof quorDeepActiveElementInfo, typeof quorComposedContains] = [
+      quorDeepActiveElementInfo,
+      quorComposedContains,
+    ];
+    return (await this._callOnElement(entry, element, holdsFocus, helpers, { sessionId })) === true;
+  },
+} satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
+
+export type FocusOperations = typeof focusOperations;
+
+/** How an element got the keyboard, and the point at which the user saw that. */
+export interface GivenFocus {
+  method: 'dom-focus' | 'mouse-click' | 'javascript-focus';
+  x?: number;
+  y?: number;
+  clickPointSource?: string;
+}
+
+export interface FocusTarget {
+  entry: WorkbenchEntry;
+  element: ObservedElement;
+  guard: ActionGuard;
+}
+
+/** Before typing, while the user watches the drawn cursor go there. */
+export async function giveFocus(runtime: ElectronBrowserRuntime, target: FocusTarget): Promise<GivenFocus> {
+  return hasNode(target.element) ? focusNode(runtime, target) : focusListed(runtime, target);
+}
+
+async function focusNode(runtime: ElectronBrowserRuntime, { entry, element, guard }: FocusTarget): Promise<GivenFocus> {
+  const { index, sessionId } = element;
+  const backendNodeId = Number(element.backendNodeId);
+  // Measured now: since the last look, another element may have come to where this one was.
+  const point = await runtime._backendNodeClickGeometry(entry, element, sessionId).catch(() => null);
+  const at = point && { x: point.x, y: point.y, clickPointSource: point.source };
+  if (point) {
+    const { width, height } = point.rect;
+    await runtime._cursorTo(entry, point.x, point.y, sessionId, { focus: true, w: width, h: height });
+  }
+  try {
+    guard();
+    await entry.client.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }, sessionId);
+    await entry.client.send('DOM.focus', { backendNodeId }, sessionId);
+    return { method: 'dom-focus', ...at };
+  } catch {
+    // Some things only give the keyboard to a part of them, when they are pressed.
+  }
+  if (!point) {
+    const message =
+      `Element index ${index} is stale or has no actionable geometry. ` +
+      'Observe again and use a fresh element index.';
+    throw runtime._staleElementError(index, message, 'type');
+  }
+  const hit = await runtime._hitTestBackendNode(entry, element, point.x, point.y, sessionId);
+  if (hit?.occluded) throw new Error(`Element index ${index} is covered by <${hit.hitTag}>`);
+  await runtime._dispatchClickSequence(entry, point.x, point.y, sessionId, guard);
+  const isFocused = await runtime._elementHasFocus(entry, element, sessionId).catch(() => false);
+  if (!isFocused) throw new Error(`Mouse focus did not focus element index ${index}`);
+  return { method: 'mouse-click', ...at };
+}
+
+async function focusListed(runtime: ElectronBrowserRuntime, target: FocusTarget): Promise<GivenFocus> {
+  const { entry, element, guard } = target;
+  const { sessionId } = element;
+  guard();
+  const { x, y, width, height } = await runtime._callOnElement(entry, element, focusInView, [], { sessionId });
+  const middle = { x: Math.max(0, x + width / 2), y: Math.max(0, y + height / 2) };
+  await runtime._cursorTo(entry, middle.x, middle.y, sessionId, { focus: true, w: width, h: height });
+  return { method: 'javascript-focus' };
+}
