@@ -74,28 +74,43 @@ function attributesOf(node: AccessibilityTreeNode): AttributeMap {
 }
 
 export function buildAccessibilitySummary(tree?: AccessibilityTree | null): AccessibilitySummary {
+  return summarizeAccessibility(accessibilityEntries(tree), Array.isArray(tree?.nodes) ? tree.nodes.length : 0);
+}
+
+/** One for each node that assistive technology is told of. */
+export function accessibilityEntries(tree?: AccessibilityTree | null): AccessibilityEntry[] {
   const nodes = Array.isArray(tree?.nodes) ? tree.nodes : [];
+  return nodes.flatMap((node) => (!node || node.ignored ? [] : entryOf(node)));
+}
+
+function entryOf(node: AccessibilityTreeNode): AccessibilityEntry {
+  return {
+    nodeId: node.nodeId ?? '',
+    backendNodeId: node.backendDOMNodeId || null,
+    role: textOf(node.role).toLowerCase(),
+    name: withoutIcons(textOf(node.name)),
+    value: textOf(node.value),
+    attributes: attributesOf(node),
+    ignored: false,
+  };
+}
+
+/** Takes entries in the order of the page. `nodeCount` includes the nodes that nobody is told of. */
+export function summarizeAccessibility(
+  entries: readonly AccessibilityEntry[],
+  nodeCount: number,
+): AccessibilitySummary {
   const byBackendNodeId = new Map<number, AccessibilityEntry>();
   const interactive: AccessibilityEntry[] = [];
   let interactiveCount = 0;
-  for (const node of nodes) {
-    if (!node || node.ignored) continue;
-    const entry: AccessibilityEntry = {
-      nodeId: node.nodeId ?? '',
-      backendNodeId: node.backendDOMNodeId || null,
-      role: textOf(node.role).toLowerCase(),
-      name: withoutIcons(textOf(node.name)),
-      value: textOf(node.value),
-      attributes: attributesOf(node),
-      ignored: false,
-    };
+  for (const entry of entries) {
     if (entry.backendNodeId) byBackendNodeId.set(Number(entry.backendNodeId), entry);
     if (!INTERACTIVE_ROLES.has(entry.role)) continue;
     interactiveCount += 1;
     if (interactive.length < MOST_INTERACTIVE) interactive.push(entry);
   }
   return {
-    stats: { nodeCount: nodes.length, mappedNodeCount: byBackendNodeId.size, interactiveCount },
+    stats: { nodeCount, mappedNodeCount: byBackendNodeId.size, interactiveCount },
     byBackendNodeId,
     interactive,
   };

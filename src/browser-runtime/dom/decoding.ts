@@ -1,5 +1,13 @@
 import { isTypeable } from './scroll-info.js';
-import type { AccessibilityEntry, AttributeMap, CapturedNodes, RareFlags, RareNumbers, RareStrings } from './types.js';
+import type {
+  AccessibilityEntry,
+  AttributeMap,
+  CapturedNodes,
+  RareFlags,
+  RareNumbers,
+  RareStrings,
+  SnapshotCapture,
+} from './types.js';
 
 type Strings = readonly string[] | undefined;
 
@@ -201,4 +209,25 @@ export function contentDocumentIndexFor(nodes: CapturedNodes, nodeIndex: number)
 export function shadowRootTypeFor(strings: Strings, nodes: CapturedNodes, nodeIndex: number): string {
   const raw = parseRareValue(nodes.shadowRootType, nodeIndex);
   return typeof raw === 'string' ? raw : parseRareString(strings, nodes.shadowRootType, nodeIndex);
+}
+
+/** An element of a capture's first document. */
+export interface CapturedElement {
+  tag: string;
+  backendNodeId: number;
+  /** Whether no script of the page can reach it. */
+  isSealed: boolean;
+}
+
+/** In the order of the page, but for what styles add before and after elements. */
+export function capturedElements({ strings, documents }: SnapshotCapture): CapturedElement[] {
+  const nodes = documents?.[0]?.nodes ?? {};
+  const elements: CapturedElement[] = [];
+  for (const [at, type] of (nodes.nodeType ?? []).entries()) {
+    const tag = type === 1 ? nodeNameFor(strings, nodes, at) : '';
+    if (!tag || tag.startsWith('::')) continue;
+    const shadow = shadowRootTypeFor(strings, nodes, at);
+    elements.push({ tag, backendNodeId: nodes.backendNodeId?.[at] ?? 0, isSealed: shadow !== '' && shadow !== 'open' });
+  }
+  return elements;
 }

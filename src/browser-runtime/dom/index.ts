@@ -1,11 +1,16 @@
-export { buildAccessibilitySummary, mergeAccessibility } from './accessibility-summary.js';
+export {
+  accessibilityEntries,
+  buildAccessibilitySummary,
+  mergeAccessibility,
+  summarizeAccessibility,
+} from './accessibility-summary.js';
 export {
   OBSERVE_COMPUTED_STYLES,
   snapshotBelongsToTarget,
   snapshotCaptureParams,
   snapshotDocumentUrls,
 } from './capture.js';
-export { compact } from './decoding.js';
+export { capturedElements, compact, withoutIcons } from './decoding.js';
 export {
   buildDomDocumentElements,
   type DomDocumentOptions,

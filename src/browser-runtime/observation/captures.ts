@@ -1,13 +1,13 @@
 import type { Protocol } from 'devtools-protocol';
 import { callText } from '../../base/page-script.js';
 import { textOf } from '../../base/text.js';
-import { type AccessibilitySummary, buildAccessibilitySummary } from '../dom/index.js';
+import { type AccessibilitySummary, buildAccessibilitySummary, type SnapshotCapture } from '../dom/index.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { DownloadInfo } from '../watchdogs/watchdog-types.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 import { findClickListeners } from './listener-probe.page.js';
+import { AX_TIMEOUT_MS, accessibilityOfCapture } from './page-accessibility.js';
 
-const AX_TIMEOUT_MS = 10_000;
 const MOST_LISTENERS = 500;
 const BATCH = 32;
 const VIEWER = /^(?:chrome-extension:\/\/.*pdf|chrome:\/\/.*pdf)/i;
@@ -85,9 +85,24 @@ export const captureOperations = {
     return id ? [id, ...inner] : inner;
   },
 
-  /** Roles, names and states of all frames that the session reaches. */
-  async _captureAccessibility({ client }: WorkbenchEntry, sessionId?: string): Promise<AccessibilitySummary> {
+  /**
+   * Roles, names and states of all frames that the session reaches. With a capture of the page that is under way it takes a
+   * small part of the time.
+   */
+  async _captureAccessibility(
+    { client }: WorkbenchEntry,
+    sessionId?: string,
+    captured?: () => Promise<SnapshotCapture | null>,
+  ): Promise<AccessibilitySummary> {
     client.send('Accessibility.enable', undefined, sessionId).catch(() => {});
+    if (captured) {
+      const summary = await accessibilityOfCapture(client, sessionId, captured).catch((error) => {
+        // A page that hangs would keep its tree back as well.
+        if (error?.code === 'CDP_COMMAND_TIMEOUT') throw error;
+        return null;
+      });
+      if (summary) return summary;
+    }
     client.send('Page.enable', {}, sessionId).catch(() => {});
     const tree = await client.send('Page.getFrameTree', undefined, sessionId).catch(() => null);
     const read = (frame: { frameId?: string }) =>

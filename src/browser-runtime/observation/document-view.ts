@@ -75,16 +75,21 @@ export async function viewDocument(
   const collect = () => evaluate(buildObserveExpression({ maxElements }));
   const capture = () => client.send('DOMSnapshot.captureSnapshot', snapshotCaptureParams(), session, LOOK_LIMIT_MS);
 
+  const accessible = tolerant(
+    'accessibility',
+    options.includeAccessibility &&
+      runtime._captureAccessibility(entry, session, includeSnapshot ? () => snapped : undefined),
+  );
   const own = tolerant('evaluate', includeSnapshot ? evaluate(buildPageMetadataExpression()) : collect());
-  const snapped = tolerant('snapshot', includeSnapshot && capture());
+  const snapped = tolerant('snapshot', includeSnapshot && capture()) as Promise<SnapshotCapture | null>;
   /** A page that hangs would take all further looks to their limits as well, and seem empty in the end. */
   const isAlive = Promise.all([own, snapped]).then(() => {
     if (late.has('evaluate') && (late.has('snapshot') || !includeSnapshot)) throw late.get('evaluate');
   });
-  const [evaluated, found, accessibility, captured, devicePixelRatio] = await Promise.all([
+  const [evaluated, found, accessibility, snapshot, devicePixelRatio] = await Promise.all([
     own,
     tolerant('listeners', options.includeJsListeners && runtime._detectJsClickListenerBackendIds(entry, session)),
-    tolerant('accessibility', options.includeAccessibility && runtime._captureAccessibility(entry, session)),
+    accessible,
     snapped,
     entry.isScaleEmulated ? realPixelRatio(entry).catch(() => null) : null,
     isAlive,
@@ -101,7 +106,6 @@ export async function viewDocument(
 
   let enhanced: EnhancedSnapshotState | null = null;
   let snapshotStats: object | null = null;
-  const snapshot = captured as unknown as SnapshotCapture | null;
   if (snapshot && (!frame || snapshotBelongsToTarget(snapshot, page.url || frame.url))) {
     try {
       enhanced = buildEnhancedSnapshotState(snapshot, { ...facts, previousState, accessibility });

@@ -1,10 +1,35 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
+import {
+  type AccessibilitySummary,
+  capturedElements,
+  type SnapshotCapture,
+  snapshotCaptureParams,
+} from '../../../src/browser-runtime/dom/index.js';
 import { type Site, startSite } from '../../harness/site.js';
 import { type Agent, startAgent } from '../agent.js';
 
 const frame = (id: string, path: string, host: string) =>
   `<iframe id="${id}"></iframe><script>${id}.src = 'http://${host}:' + location.port + '${path}'</script>`;
+
+const WIDGETS = `<h1>Orders</h1><h2 aria-level="4">Today</h2><a href="/">Home</a><a href="/" aria-disabled="true" accesskey="h">Help</a>
+  <button disabled>Off</button><button aria-pressed="mixed">Bold</button><button aria-expanded="false">More</button>
+  <button aria-keyshortcuts="Control+K" aria-busy="true"><svg width="9" height="9"><title>Find</title></svg></button>
+  <form><fieldset disabled><legend>Address <input name="a"></legend><button>Save</button></fieldset>
+    <label><input type="checkbox" checked> News</label> <label for="name">Name</label><input id="name" required value="Ann">
+    <input type="radio" required aria-label="One"><input type="file"><input type="range" max="5">
+    <select><option>a<option selected>b</select><select multiple><option selected>c</select><textarea>Words</textarea></form>
+  <details open><summary>Why</summary>So</details><dialog open aria-label="Sure?"><button>Yes</button></dialog>
+  <div role="tablist"><div role="tab" aria-selected="true" tabindex="0">First</div><div role="tab">Second</div></div>
+  <ul><li>One<ul><li>Two</li></ul></li></ul><div role="switch" aria-checked="true" tabindex="-1">Dark</div><hr>
+  <table border="1"><caption>Sums</caption><tr><th>Name<td>1</table><table><tr><td>Only laid out</table>
+  <div aria-live="polite">News</div><div role="alert">Late</div><div inert><button>Not now</button></div>
+  <div aria-hidden="true"><a href="/">Hidden</a></div><div contenteditable><p>Letter</p></div>
+  <div id="open"><i>In its slot</i></div><div id="sealed"><b>In its slot</b></div><script>
+    open = document.getElementById('open').attachShadow({ mode: 'open' });
+    open.innerHTML = '<button>In the open</button><slot></slot>';
+    sealed.attachShadow({ mode: 'closed' }).innerHTML = '<button>In the closed</button><slot></slot>';
+  </script>`;
 
 let agent: Agent;
 let site: Site;
@@ -21,6 +46,7 @@ before(async () => {
     '/first': `<p>First</p><button>One</button>${frame('second', '/second', 'c.localhost')}`,
     '/second': `<p>Second</p><button>Two</button>${frame('third', '/third', 'd.localhost')}`,
     '/third': '<p>Third</p><button>Three</button>',
+    '/widgets': WIDGETS,
     '/hung': `<button>Here</button>${frame('stuck', '/stuck', 'e.localhost')}`,
     '/stuck': '<button>Never</button><script>onload = () => { for (;;); }</script>',
   });
@@ -138,3 +164,35 @@ test('without a capture the page itself tells what it has', async () => {
   assert.deepEqual([result.truncated, result.maxElements], [true, 1]);
   assert.match(result.text, /\[\d+\]<button/);
 });
+
+test("the page tells of its elements what the engine's accessibility tree does", async () => {
+  await open('widgets', '/widgets');
+  const { runtime } = agent;
+  const entry = runtime.workbenches.get('widgets')!;
+  const capture = async () =>
+    (await entry.client.send('DOMSnapshot.captureSnapshot', snapshotCaptureParams())) as unknown as SnapshotCapture;
+  const elements = new Map(capturedElements(await capture()).map(({ backendNodeId, tag }) => [backendNodeId, tag]));
+  // The options of a closed list have no place in the page.
+  const told = ({ byBackendNodeId }: AccessibilitySummary) =>
+    [...byBackendNodeId].flatMap(([id, { role, name, value, attributes }]) =>
+      elements.has(id) && role !== 'generic' && role !== 'option'
+        ? { tag: elements.get(id), role, name, value, attributes }
+        : [],
+    );
+  const inOrder = (entries: object[]) => entries.map((each) => JSON.stringify(each, sortedKeys)).sort();
+  const tree = await runtime._captureAccessibility(entry);
+  const quick = await runtime._captureAccessibility(entry, undefined, capture);
+  assert.deepEqual(inOrder(told(quick)), inOrder(told(tree)));
+  assert.ok(quick.stats.nodeCount < tree.stats.nodeCount, 'without its texts');
+
+  const changed = await runtime._captureAccessibility(entry, undefined, async () => {
+    const expression = "document.body.prepend(document.createElement('button')); document.querySelector('hr').remove()";
+    await entry.client.send('Runtime.evaluate', { expression });
+    return capture();
+  });
+  assert.ok(changed.stats.nodeCount > quick.stats.nodeCount, 'elements that have moved get no names of others');
+});
+
+function sortedKeys(_key: string, value: unknown): unknown {
+  return value && typeof value === 'object' ? Object.fromEntries(Object.entries(value).sort()) : value;
+}
