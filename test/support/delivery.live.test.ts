@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -9,8 +10,9 @@ import { createSupportAttachmentStore } from '../../src/support/attachments/atta
 import { type CallPrivateBackend, DiagnosticDelivery } from '../../src/support/diagnostic-delivery.js';
 import { DiagnosticDesk } from '../../src/support/diagnostic-desk.js';
 import { createDiagnosticRequestProof, createSupportDiagnosticsStore } from '../../src/support/index.js';
+import { PYTHON } from '../harness/python.js';
 import { until } from '../harness/until.js';
-import { type ShellSetup, shellWithoutWindow } from '../shell/backend/shell-without-window.js';
+import { DEV_BACKEND, type ShellSetup, shellWithoutWindow } from '../shell/backend/shell-without-window.js';
 
 const INTERNAL = '/api/support/diagnostics/internal';
 const MESSAGES = '/api/support/attachments/internal';
@@ -129,7 +131,10 @@ test('what the backend takes too long to confirm can be sent again and arrives o
   const capabilityIds = items.map((item) => item.capabilityId);
   const clientMessageId = crypto.randomUUID();
   const message = { clientMessageId, text: 'It hums', capabilityIds };
-  await impatiently(`${MESSAGES}/enqueue`, () => messages.enqueue(message));
+  await impatiently(`${MESSAGES}/enqueue`, () => {
+    message.text += '.';
+    return messages.enqueue(message);
+  });
   assert.throws(() => attachments.readCapability(capabilityIds[0]), { code: 'ENOENT' });
 
   const { diagnostics, messages: sent } = await post();
@@ -139,7 +144,8 @@ test('what the backend takes too long to confirm can be sent again and arrives o
   );
   assert.deepEqual(
     Object.values(sent).map(({ text, files }) => [text, files.map(({ name, bytes }) => [name, bytes])]),
-    [['It hums', [['notes.txt', 15]]]],
+    // The user has changed it between the tries, and the last one counts.
+    [['It hums...', [['notes.txt', 15]]]],
   );
   await messages.discardMessage({ clientMessageId });
   assert.deepEqual((await post()).messages, {});
@@ -201,4 +207,10 @@ test('the backend believes only the shell, once and at the time', async (t) => {
     });
     assert.equal(response.status, 403, what);
   }
+  // Without a key nobody is the shell. This signature fits a key of no bytes for one message in four.
+  const forgery = `
+from quor_cli import ed25519
+signature = (1).to_bytes(32, "little") + bytes(32)
+print(any(ed25519.verify(b"", bytes([text]), signature) for text in range(64)))`;
+  assert.equal(execFileSync(PYTHON, ['-c', forgery], { cwd: DEV_BACKEND, encoding: 'utf8' }), 'False\n');
 });

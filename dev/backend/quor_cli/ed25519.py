@@ -47,8 +47,9 @@ def multiply(factor, point):
 
 
 def verify(public_key, message, signature):
-    """Whether the holder of the key signed the message. The key has 32 bytes, a signature 64."""
-    if len(signature) != 64:
+    """Whether the holder of the key signed the message."""
+    # A missing key would read as a number too, and as one that anybody can sign for.
+    if len(public_key) != 32 or len(signature) != 64:
         return False
     factor = int.from_bytes(signature[32:], "little")
     try:

@@ -73,16 +73,25 @@ def save(post):
     temporary.replace(folder / "post.json")
 
 
-def keep(source, name):
-    """Takes a copy of its own: the shell deletes what it has handed over."""
+def keep(sources):
+    """Takes copies of its own under these names, all or none: the shell deletes what it has handed over."""
     folder.mkdir(parents=True, exist_ok=True)
-    shutil.copyfile(source, folder / name)
-    return {"file": name, "bytes": (folder / name).stat().st_size}
+    try:
+        for name, source in sources.items():
+            shutil.copyfile(source, folder / name)
+    except OSError:
+        drop(sources)
+        raise
+    return [{"file": name, "bytes": (folder / name).stat().st_size} for name in sources]
 
 
-def drop(files):
-    for file in files:
-        (folder / file["file"]).unlink(missing_ok=True)
+def drop(names):
+    for name in names:
+        (folder / name).unlink(missing_ok=True)
+
+
+def drop_files(row):
+    drop(file["file"] for file in row["files"])
 
 
 def item_of(id, row):
@@ -108,11 +117,14 @@ def enqueue_diagnostic(post, report):
         return 409, {"detail": "Queued for another account"}
     row = post["diagnostics"].get(id)
     if not row or row["state"] != "SENT":
+        if row:
+            # The user may have chosen less this time.
+            drop_files(row)
         logs = [home / "logs" / name for name in report["logNames"]] if report["includeLogs"] else []
-        files = [keep(log, f"{id}-{log.name}") for log in logs if log.is_file()]
+        sources = {f"{id}-{log.name}": log for log in logs if log.is_file()}
         if report["dumpPath"]:
-            files.append(keep(report["dumpPath"], f"{id}.dmp"))
-        row = {"state": "PAUSED", "report": report, "files": files}
+            sources[f"{id}.dmp"] = report["dumpPath"]
+        row = {"state": "PAUSED", "report": report, "files": keep(sources)}
         post["diagnostics"][id] = row
         save(post)
     return 200, {**item_of(id, row), "accountBinding": binding}
@@ -126,7 +138,7 @@ def move_diagnostic(post, id, move):
         sent = sum(other["state"] == "SENT" for other in post["diagnostics"].values())
         row.update(state="SENT", serverMessageId=str(FIRST_MESSAGE_ID + sent))
     elif row["state"] == "PAUSED":
-        drop(row["files"])
+        drop_files(row)
         row.update(state="CANCELLED", report=None, files=[])
     save(post)
     return 200, item_of(id, row)
@@ -134,17 +146,18 @@ def move_diagnostic(post, id, move):
 
 def enqueue_message(post, message):
     id = message["clientMessageId"]
-    if id not in post["messages"]:
-        files = []
-        for attachment in message["attachments"]:
-            files.append(keep(attachment["localPath"], f"{id}-{attachment['capabilityId']}"))
-            files[-1]["name"] = attachment["originalName"]
-            data = (folder / files[-1]["file"]).read_bytes()
-            if hashlib.sha256(data).hexdigest() != attachment["sha256"]:
-                drop(files)
-                return 422, {"detail": f"{attachment['originalName']} is not what was picked"}
-        post["messages"][id] = {"text": message["text"], "files": files}
-        save(post)
+    # It comes again when the answer was lost, and the user may have changed it since.
+    discard_message(post, id)
+    attachments = message["attachments"]
+    files = keep({f"{id}-{attachment['capabilityId']}": attachment["localPath"] for attachment in attachments})
+    row = {"text": message["text"], "files": files}
+    for file, attachment in zip(files, attachments):
+        file["name"] = attachment["originalName"]
+        if hashlib.sha256((folder / file["file"]).read_bytes()).hexdigest() != attachment["sha256"]:
+            drop_files(row)
+            return 422, {"detail": f"{file['name']} is not what was picked"}
+    post["messages"][id] = row
+    save(post)
     return 200, {"clientMessageId": id, "state": "QUEUED"}
 
 
@@ -152,7 +165,7 @@ def discard_message(post, id):
     message = post["messages"].pop(id, None)
     if not message:
         return 404, {"detail": "No such message"}
-    drop(message["files"])
+    drop_files(message)
     save(post)
     return 200, {"clientMessageId": id, "state": "CANCELLED"}
 
@@ -161,7 +174,14 @@ def answer(method, target, body, proof):
     """The status and the JSON value for a call of the shell; all others are turned away."""
     if not is_from_shell(method, target, body, proof):
         return 403, {"detail": "Only the shell may ask for this"}
-    path = urlsplit(target).path
+    try:
+        return serve(method, urlsplit(target).path, body)
+    except OSError as error:
+        # A file that is gone, or a full disk.
+        return 500, {"detail": str(error)}
+
+
+def serve(method, path, body):
     rest = [unquote(part) for part in path.removeprefix(DIAGNOSTICS).removeprefix(ATTACHMENTS).split("/")]
     with lock:
         post = load()
