@@ -24,6 +24,7 @@ export class Updates {
   /** Made at the first use. A failed try is forgotten. */
   #updater: Promise<Updater | null> | null = null;
   #updateInFlight = false;
+  #isInstalling = false;
 
   constructor(options: UpdateOptions) {
     this.#options = options;
@@ -113,8 +114,12 @@ export class Updates {
       updater.autoInstallOnAppQuit = false;
       const log = (line: unknown) => this.#log(errorText(line));
       updater.logger = { debug: () => {}, info: log, warn: log, error: log };
-      // Whoever asked gets the failure too; an event that nobody hears would end the shell.
-      updater.on('error', () => {});
+      // An event that nobody hears would end the shell. Whoever asked gets the failure too, but when the installer
+      // doesn't start, nobody asks any more.
+      updater.on('error', (error) => {
+        if (this.#isInstalling) this.#fail('apply-failed', errorText(error));
+        this.#isInstalling = false;
+      });
       updater.on('download-progress', (progress) => {
         const percent = Math.round(progress.percent) || 0;
         this.emitUpdateProgress({ stage: 'fetch', message: `正在下载更新… ${percent}%`, percent });
@@ -140,6 +145,7 @@ export class Updates {
     await updater.downloadUpdate();
     this.emitUpdateProgress({ stage: 'restart', message: '正在安装新版本并重启…', percent: 100 });
     setTimeout(() => {
+      this.#isInstalling = true;
       try {
         updater.quitAndInstall(false, true);
       } catch (error) {

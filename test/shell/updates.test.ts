@@ -114,6 +114,11 @@ test('downloads once, says how far it is, and installs after the answer', async 
   assert.deepEqual(calls, ['download']);
   mock.timers.tick(400);
   assert.deepEqual(calls, ['download', 'install false,true']);
+  updater.emit('error', new Error('The installer does not start'));
+  updater.emit('error', new Error('told by the next check'));
+  assert.deepEqual(progress.slice(3), [
+    { stage: 'error', message: 'The installer does not start', percent: null, error: 'apply-failed' },
+  ]);
 });
 
 test('an update that is not there or fails is told, and can be tried again', async () => {
