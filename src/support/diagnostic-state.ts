@@ -9,6 +9,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   unlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -121,18 +122,12 @@ export class DiagnosticStateFile {
   #replace(name: string, text: string): void {
     const target = join(this.#folder, name);
     const temporary = `${target}.${process.pid}.${randomUUID()}.tmp`;
-    const file = openSync(temporary, 'wx', 0o600);
     try {
-      writeFileSync(file, text);
-      // Without this, a power failure can leave the new name with no content behind it.
-      fsyncSync(file);
+      writePrivate(temporary, text);
+      moveOver(temporary, target);
     } finally {
-      closeSync(file);
-    }
-    try {
-      renameSync(temporary, target);
-    } catch (error) {
-      replaceByCopy(temporary, target, error);
+      // What a full disk lets stand holds stacks, which must not outlive their record.
+      rmSync(temporary, { force: true });
     }
     try {
       chmodSync(target, 0o600);
@@ -142,13 +137,27 @@ export class DiagnosticStateFile {
   }
 }
 
-/** Some systems refuse to rename over a file that another program has open. */
-function replaceByCopy(temporary: string, target: string, renameError: unknown): void {
+function writePrivate(path: string, text: string): void {
+  const file = openSync(path, 'wx', 0o600);
   try {
-    copyFileSync(temporary, target);
-    unlinkSync(temporary);
-  } catch {
-    throw renameError;
+    writeFileSync(file, text);
+    // Without this, a power failure can leave the new name with no content behind it.
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+function moveOver(temporary: string, target: string): void {
+  try {
+    renameSync(temporary, target);
+  } catch (error) {
+    // Some systems refuse to rename over a file that another program has open.
+    try {
+      copyFileSync(temporary, target);
+    } catch {
+      throw error;
+    }
   }
 }
 

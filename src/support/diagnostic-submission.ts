@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs';
 import { release } from 'node:os';
 import { textOf } from '../base/text.js';
 import type { BrowserWindow, Dialogs } from '../engine/contract.js';
@@ -18,7 +19,7 @@ export function normalizeSupportDiagnosticSelection(
   record: Pick<DiagnosticRecord, 'dumpPath'>,
 ): DiagnosticSelection {
   const includeDump = payload.includeDump === true;
-  if (includeDump && !record.dumpPath) throw new Error('Selected crash dump is no longer available');
+  if (includeDump && !isRealFile(record.dumpPath)) throw new Error('Selected crash dump is no longer available');
   const names = payload.logNames ?? SUPPORT_DIAGNOSTIC_LOG_NAMES;
   if (!Array.isArray(names)) throw new TypeError('logNames must be an array');
   const logNames = [...new Set(names.map(textOf))];
@@ -26,6 +27,11 @@ export function normalizeSupportDiagnosticSelection(
     throw new TypeError('Unsupported diagnostic log');
   }
   return { includeDump, includeLogs: payload.includeLogs === true, logNames };
+}
+
+/** A virus scanner may have taken the dump, and a link in its place could lead anywhere. */
+function isRealFile(path: string | undefined): boolean {
+  return Boolean(path && lstatSync(path, { throwIfNoEntry: false })?.isFile());
 }
 
 /** Asks outside the page, which could otherwise consent in the user's place. */

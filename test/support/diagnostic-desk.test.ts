@@ -59,12 +59,14 @@ test('sends what the user was shown and nothing else, and only after the consent
   writeFileSync(dump, 'process memory');
   const [crash] = store.importCrashDumps(join(rootDir, 'crash-dumps'), { platform: 'linux' });
   const { id } = crash!;
+  const lost = store.record('NATIVE_CRASH', {}, { dumpPath: join(rootDir, 'crash-dumps', 'lost.dmp') });
   const refused: [payload: object, message: string][] = [
     [{ id: 'diag_1' }, 'Invalid diagnostic id'],
     [{ id: id.toUpperCase().replace('DIAG', 'diag') }, 'Diagnostic is not pending explicit consent'],
     [{ id, logNames: 'desktop.log' }, 'logNames must be an array'],
     [{ id, logNames: ['../auth.json'] }, 'Unsupported diagnostic log'],
     [{ id: desk.createManual().id, includeDump: true }, 'Selected crash dump is no longer available'],
+    [{ id: lost.id, includeDump: true }, 'Selected crash dump is no longer available'],
   ];
   for (const [payload, message] of refused) {
     await assert.rejects(async () => desk.submit(payload as never), { message });

@@ -190,6 +190,16 @@ test('a damaged file costs nothing; one that cannot be read now is not taken for
   );
   unlinkSync(`${primary}.bak`);
   assert.deepEqual(store.list(), []);
+
+  // A write that fails leaves no copy behind, since nothing would scrub it.
+  store.record('MAIN_ERROR', { message: 'three' });
+  unlinkSync(`${primary}.bak`);
+  mkdirSync(`${primary}.bak`);
+  assert.throws(() => store.record('MAIN_ERROR', { message: 'four', stack: 'secret frame' }));
+  assert.deepEqual(
+    readdirSync(folder).filter((name) => name.endsWith('.tmp')),
+    [],
+  );
 });
 
 test('imports each dump once, unless a renderer crash takes it', () => {
