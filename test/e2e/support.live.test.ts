@@ -59,7 +59,7 @@ test('a user sends a crash with its memory, and files with a message', async () 
   assert.deepEqual(await postOf(shell), { diagnostics: {}, messages: {} });
   await shell.platform.ask('answerDialog', { response: 1 });
   await click('Send…');
-  await says('Sent. Its number is 1001.');
+  await says('Sent with the logs and the memory. Its number is 1001.');
   const { detail } = (await shell.platform.ask('dialogs'))[1]!.options as MessageBoxOptions;
   assert.match(detail!, /desktop\.log.*\n崩溃转储：发送/);
   const [[id, row] = []] = Object.entries((await postOf(shell)).diagnostics);
@@ -84,7 +84,9 @@ test('a user sends a crash with its memory, and files with a message', async () 
   await click('Remove screen.png');
   await pageHas(`!document.querySelector('.attachments img')`);
   await shell.ui.evaluate(`document.querySelector('.support textarea').value = 'Listen'`);
-  await click('Send');
+  const sending = `document.querySelector('.support fieldset .primary').click(),
+    document.querySelector('.support textarea').matches(':disabled')`;
+  assert.ok(await shell.ui.evaluate(sending), 'what is sent could be changed');
   await says('Handed over');
   const [message] = Object.values((await postOf(shell)).messages);
   assert.deepEqual([message!.text, message!.files.map(({ name }) => name)], ['Listen', ['fan.log']]);

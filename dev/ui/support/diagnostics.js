@@ -50,7 +50,8 @@ export function diagnosticsPanel() {
   };
   const handOver = async (submission) => {
     const { diagnostic, queue } = await diagnostics.submit(submission);
-    handedOver.set(diagnostic.id, { diagnostic, ...queue });
+    const extras = [submission.includeLogs && 'the logs', submission.includeDump && 'the memory'].filter(Boolean);
+    handedOver.set(diagnostic.id, { diagnostic, extras, ...queue });
     await update();
   };
   const takeBack = async (id) => {
@@ -139,9 +140,10 @@ function decisionCard(diagnostic, { handOver, update }) {
   );
 }
 
-function stateCard({ diagnostic, state, serverMessageId }, { takeBack, retry }) {
+function stateCard({ diagnostic, state, serverMessageId, extras = [] }, { takeBack, retry }) {
   const { id } = diagnostic;
-  const words = { SENT: `Sent. Its number is ${serverMessageId}.`, CANCELLED: 'Taken back' };
+  const along = extras.length ? ` with ${extras.join(' and ')}` : '';
+  const words = { SENT: `Sent${along}. Its number is ${serverMessageId}.`, CANCELLED: 'Taken back' };
   return element(
     'li',
     { className: 'card' },
@@ -167,7 +169,9 @@ function headOf({ kind, lastCapturedAt, occurrenceCount, details }) {
       element('h3', { textContent: KINDS[kind] ?? kind }),
       element('time', { dateTime: lastCapturedAt, textContent: when + often }),
     ),
-    element('p', { textContent: kind === 'MANUAL_REPORT' ? 'Versions and system only' : (details.message ?? '') }),
+    element('p', {
+      textContent: kind === 'MANUAL_REPORT' ? 'The versions of Quor and of your system' : (details.message ?? ''),
+    }),
   ];
 }
 

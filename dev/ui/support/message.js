@@ -19,6 +19,17 @@ export function messagePanel() {
   const picked = new Map();
   /** Stays the same until the message has come through, so that it can't arrive twice. */
   let clientMessageId = crypto.randomUUID();
+  const form = element('fieldset');
+
+  /** Holds the form still meanwhile: what is sent is what is shown. */
+  const undisturbed = (action) => async () => {
+    form.disabled = true;
+    try {
+      await action();
+    } finally {
+      form.disabled = false;
+    }
+  };
 
   const update = () => {
     send.hidden = !picked.size;
@@ -33,27 +44,37 @@ export function messagePanel() {
       ...(preview ? [element('img', { src: preview, alt: '' })] : []),
       element('span', { className: 'name', textContent: originalName, title: originalName }),
       element('span', { className: 'size', textContent: sizeText(size) }),
-      iconButton(`Remove ${originalName}`, CROSS, async () => {
-        await attachments.remove(capabilityId);
-        picked.delete(capabilityId);
-        item.remove();
-        update();
-      }),
+      iconButton(
+        `Remove ${originalName}`,
+        CROSS,
+        undisturbed(async () => {
+          await attachments.remove(capabilityId);
+          picked.delete(capabilityId);
+          item.remove();
+          update();
+        }),
+      ),
     );
     picked.set(capabilityId, originalName);
     files.append(item);
   };
-  const attach = actionButton('Attach files…', async () => {
+  const pick = async () => {
     const { items, rejected } = await attachments.pick();
+    const room = MAX_FILES - picked.size;
+    for (const file of items.slice(0, room)) await add(file);
+    for (const { capabilityId, originalName } of items.slice(room)) {
+      await attachments.remove(capabilityId);
+      rejected.push({ name: originalName, error: `A message takes ${MAX_FILES} files.` });
+    }
     problems.replaceChildren(
       ...rejected.map(({ name, error }) => element('li', { textContent: name ? `${name}: ${error}` : error })),
     );
-    for (const file of items) await add(file);
     update();
-  });
+  };
+  const attach = actionButton('Attach files…', undisturbed(pick));
   const send = actionButton(
     'Send',
-    async () => {
+    undisturbed(async () => {
       const message = { clientMessageId, text: text.value, capabilityIds: [...picked.keys()] };
       await attachments.enqueue(message);
       sent.prepend(sentCard(message, [...picked.values()]));
@@ -63,18 +84,16 @@ export function messagePanel() {
       files.replaceChildren();
       problems.replaceChildren();
       update();
-    },
+    }),
     { className: 'primary' },
   );
   update();
+  form.append(text, files, problems, element('div', { className: 'row end' }, attach, send));
   return element(
     'div',
     {},
     element('div', { className: 'row' }, element('h2', { textContent: 'Send files to the team' })),
-    text,
-    files,
-    problems,
-    element('div', { className: 'row end' }, attach, send),
+    form,
     sent,
   );
 }
