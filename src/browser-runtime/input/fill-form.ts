@@ -109,13 +109,23 @@ async function findField(
   const { index } = field;
   const text = textOf(field.text);
   if (!text) throw invalid(`fillForm field ${index} requires text`);
+  const element = await runtime._elementForAction(entry, index, _quorDecisionToken, 'fillForm');
+  return typingParams(runtime, field, element, _quorDecisionToken);
+}
+
+/** What the type action gets for a field that was looked up, once it is what the agent expects. */
+export function typingParams(
+  runtime: ElectronBrowserRuntime,
+  field: Params,
+  _resolvedElement: ObservedElement,
+  _quorDecisionToken: unknown,
+): FieldParams {
   const expectedLabel = field.expectedLabel || field.expected_label;
   const expected = field.expected ?? (expectedLabel ? { label: expectedLabel } : null);
-  const _resolvedElement = await runtime._elementForAction(entry, index, _quorDecisionToken, 'fillForm');
   runtime._assertExpectedElement(_resolvedElement, expected, 'fill form field');
   return {
-    index,
-    text,
+    index: field.index,
+    text: textOf(field.text),
     clear: field.clear !== false,
     typingMode: field.typingMode || field.typing_mode,
     delayMs: field.delayMs ?? field.delay_ms,

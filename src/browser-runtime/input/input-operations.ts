@@ -9,6 +9,10 @@ import { type ReadbackOperations, readbackOperations } from './readback.js';
 import { type ScriptActionOperations, scriptActionOperations } from './script-actions.js';
 import { type ScrollOperations, scrollOperations } from './scrolling.js';
 import { type SendKeysOperations, sendKeysOperations } from './send-keys.js';
+import { type FormSubmitOperations, formSubmitOperations } from './submit/form-submit.js';
+import { type MutationWatchOperations, mutationWatchOperations } from './submit/mutation-watch.js';
+import { type SubmitClickOperations, submitClickOperations } from './submit/submit-click.js';
+import { type SubmitTargetOperations, submitTargetOperations } from './submit/submit-target.js';
 import { type TypeOperations, typeOperations } from './type.js';
 import { type TypingOperations, typingOperations } from './typing.js';
 import { type UploadOperations, uploadOperations } from './uploads.js';
@@ -26,7 +30,11 @@ export interface InputOperations
     ScriptActionOperations,
     DropdownOperations,
     UploadOperations,
-    ScrollOperations {}
+    ScrollOperations,
+    SubmitTargetOperations,
+    MutationWatchOperations,
+    SubmitClickOperations,
+    FormSubmitOperations {}
 
 /** The agent's keyboard, and what it fills in. */
 export function installInputOperations(host: { readonly prototype: object }): void {
@@ -43,4 +51,8 @@ export function installInputOperations(host: { readonly prototype: object }): vo
   installOperations(host, dropdownOperations);
   installOperations(host, uploadOperations);
   installOperations(host, scrollOperations);
+  installOperations(host, submitTargetOperations);
+  installOperations(host, mutationWatchOperations);
+  installOperations(host, submitClickOperations);
+  installOperations(host, formSubmitOperations);
 }

@@ -1,0 +1,63 @@
+import type { inspectSubmitTarget, SubmitInspection } from './submit-target.page.js';
+
+/** What has to be so when the press comes: the text of a field, or all that a control says of itself. */
+export type Guarded = { text: string } | { control: SubmitInspection };
+
+interface PressGuard {
+  /** The press was kept from the page. */
+  isStopped: boolean;
+  remove(): void;
+}
+
+/**
+ * Runs in a page. Between the last look from outside and the click there is time for the page to change what will be sent.
+ * From now on each press is stopped when that has happened. False when it has happened already.
+ */
+export function guardPress(
+  element: Element,
+  name: string,
+  wanted: Guarded,
+  inspect: typeof inspectSubmitTarget,
+): boolean {
+  const view = element.ownerDocument.defaultView as Window & typeof globalThis;
+  const facts = ({ tag, type, text, attributes }: SubmitInspection) => JSON.stringify([tag, type, text, attributes]);
+  const isSame = () => {
+    if (!element.isConnected) return false;
+    if ('control' in wanted) return facts(inspect(element)) === facts(wanted.control);
+    const { prototype } = element.localName === 'textarea' ? view.HTMLTextAreaElement : view.HTMLInputElement;
+    return Reflect.get(prototype, 'value', element) === wanted.text;
+  };
+  /** A closed shadow tree shows only its host. */
+  const isHit = (event: Event) =>
+    event.composedPath().includes(element) || (event.target as Element).getRootNode() !== element.getRootNode();
+
+  const types = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'];
+  const guard: PressGuard = {
+    isStopped: false,
+    remove() {
+      for (const type of types) view.removeEventListener(type, check, true);
+    },
+  };
+  const check = (event: Event) => {
+    if (!event.isTrusted) return;
+    guard.isStopped ||= !isSame() || ('control' in wanted && !isHit(event));
+    if (guard.isStopped) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
+    if (event.type === 'click') guard.remove();
+  };
+  if (!isSame()) return false;
+  for (const type of types) view.addEventListener(type, check, true);
+  Object.defineProperty(element, name, { value: guard, configurable: true });
+  return true;
+}
+
+/** Runs in a page. Tells whether the press was stopped. */
+export function releasePress(element: Element, name: string): boolean {
+  const holder = element as unknown as Record<string, PressGuard | undefined>;
+  const guard = holder[name];
+  guard?.remove();
+  delete holder[name];
+  return guard?.isStopped ?? false;
+}
