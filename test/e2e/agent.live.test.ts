@@ -7,7 +7,10 @@ import { until } from '../harness/until.js';
 let shell: RunningShell;
 let site: Site;
 before(async () => {
-  site = await startSite();
+  site = await startSite({
+    '/pizza': `<title>Pizza</title><label>Name <input id="name" value="old"></label>
+      <label>Code <input id="code" maxlength="3"></label>`,
+  });
   shell = await startShell();
   await shell.ui.evaluate(`quorDesktop.windowControls.setProfile('workspace')`);
   await shell.ui.evaluate('void location.reload()');
@@ -48,6 +51,16 @@ test('the agent opens, moves, lists and closes tabs beside the conversation, as 
   assert.equal(await say('close 0'), 'The last tab stays open.');
   assert.equal(await say('close x'), 'tab not found: x');
   assert.equal(await say('Good morning.'), 'Good morning.');
+});
+
+test('the agent fills in fields, and tells when one holds something else', async () => {
+  await say(`open ${site.url('/pizza')}`);
+  const page = await say('look');
+  const indexOf = (id: string) => new RegExp(`\\[(\\d+)\\]<input id=${id}`).exec(page)![1];
+  assert.equal(await say(`type ${indexOf('name')} Ann Lee, 2nd floor`), 'Typed.');
+  assert.match(await say(`type ${indexOf('code')} 12345`), /something else of it, with 3 characters/);
+  if (process.env.QUOR_PICTURE) await shell.picture(process.env.QUOR_PICTURE);
+  assert.match(await say('look'), /id=name .*value=Ann Lee, 2nd floor [\s\S]* id=code .*value=123 /);
 });
 
 test('a turn that its backend leaves open ends by itself', async () => {

@@ -15,6 +15,7 @@ forward
 reload
 look
 read
+type N TEXT
 tabs
 close N"""
 
@@ -48,6 +49,11 @@ class Turn:
         if result.get("blocked"):
             raise Refused("The page wants to know that a person is there. Please show it.")
         return result
+
+    def act_on(self, number, action, **params):
+        """An element keeps its number, but the browser's list of them goes with what is done to the page."""
+        self.act("observe")
+        return self.act(action, index=number, **params)
 
     def ask(self, action, **params):
         """Each answer brings the state that the next action is decided on."""
@@ -108,6 +114,21 @@ def read(turn):
     return (page["content"] or "The page says nothing.") + rest
 
 
+def type_text(turn, request):
+    number, _, text = request.partition(" ")
+    try:
+        typed = turn.act_on(number, "type", text=text)
+    except Refused:
+        turn.act("targetInfo")  # Says so when it was the user who stopped it.
+        raise
+    readback = typed.get("readback") or {"skipped": True}
+    if readback["skipped"]:
+        return "Typed, but nobody can read there what has become of it."
+    if readback["valueMatches"]:
+        return "Typed."
+    return f"The field has made something else of it, with {readback['actualTextLength']} characters."
+
+
 def list_tabs(turn):
     tabs = turn.act("listTabs")["tabs"]
     return "\n".join(f"{tab['tabId']}  {tab['title']}  {tab['url']}" for tab in tabs) or "No tab is open."
@@ -119,7 +140,7 @@ def close_tab(turn, number):
 
 
 COMMANDS = {"back": back, "forward": forward, "reload": reload, "look": look, "read": read, "tabs": list_tabs}
-COMMANDS_WITH_ARGUMENT = {"open": open_address, "go": go, "close": close_tab}
+COMMANDS_WITH_ARGUMENT = {"open": open_address, "go": go, "type": type_text, "close": close_tab}
 
 
 def answer(text, session):
