@@ -90,7 +90,8 @@ export function setup() {
   installPackages();
   if (!findChromium()) {
     if (process.env.QUOR_CHROMIUM) throw new SetupError('QUOR_CHROMIUM names a file that does not exist.');
-    installFromSystem('Chromium', ['chromium']);
+    // The desktop's own dialogs are in Chinese.
+    installFromSystem('Chromium', ['chromium', 'fonts-wqy-microhei']);
   }
   if (!findPython()) {
     installFromSystem('Python 3.11 or later', ['python3']);

@@ -131,7 +131,7 @@ function decisionCard(diagnostic, { handOver, update }) {
         async () => {
           const submission = { id, includeLogs: withLogs.checked, includeDump: withDump.checked };
           await handOver(submission).catch((error) => {
-            if (!error.message.includes(CALLED_OFF)) throw error;
+            if (!error.message.includes(CALLED_OFF)) throw new Error(`Not sent: ${error.message}`);
           });
         },
         { className: 'primary' },

@@ -76,7 +76,9 @@ export function messagePanel() {
     'Send',
     undisturbed(async () => {
       const message = { clientMessageId, text: text.value, capabilityIds: [...picked.keys()] };
-      await attachments.enqueue(message);
+      await attachments.enqueue(message).catch((error) => {
+        throw new Error(`It may not have arrived, so send it again: ${error.message}`);
+      });
       sent.prepend(sentCard(message, [...picked.values()]));
       clientMessageId = crypto.randomUUID();
       text.value = '';
