@@ -111,17 +111,20 @@ test('a diagnostic arrives once, whenever the backend dies', async (t) => {
 });
 
 test('what the backend takes too long to confirm can be sent again and arrives once', async (t) => {
-  const { desk, say, post, patience, home, attachments, messages, backend } = await supportOf(t);
+  const { desk, say, post, patience, home, attachments, messages, backend, log } = await supportOf(t);
   await backend.ensureBackend();
-  const slowly = (path: string) => say([{ after: path, do: [{ wait: 2 }] }]);
   const impatiently = async (path: string, act: () => Promise<unknown>) => {
-    for (let time = 0; time < 2; time++) {
-      await slowly(path);
+    const late = `late: ${path}`;
+    // The second try is held up on its way, and comes when the third has done its work.
+    const hold = { before: path, do: [{ wait: 2 }, { after: path, do: [{ print: `${late}\n` }] }] };
+    for (const delay of [{ after: path, do: [{ wait: 2 }] }, hold]) {
+      await say([delay]);
       patience.timeoutMs = 500;
       await assert.rejects(act(), /^Error: Timed out/);
       patience.timeoutMs = undefined;
     }
     await act();
+    await until('the late try', () => log.recentLines(50).some((line) => line.includes(late)));
   };
   const { id } = desk.createManual();
   await impatiently(`${INTERNAL}/enqueue`, () => desk.submit({ id }));

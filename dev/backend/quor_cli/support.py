@@ -8,6 +8,7 @@ import base64
 import hashlib
 import json
 import os
+import secrets
 import shutil
 import threading
 import time
@@ -146,16 +147,16 @@ def move_diagnostic(post, id, move):
 
 def enqueue_message(post, message):
     id = message["clientMessageId"]
-    # It comes again when the answer was lost, and the user may have changed it since.
-    discard_message(post, id)
     attachments = message["attachments"]
-    files = keep({f"{id}-{attachment['capabilityId']}": attachment["localPath"] for attachment in attachments})
+    files = keep({secrets.token_hex(16): attachment["localPath"] for attachment in attachments})
     row = {"text": message["text"], "files": files}
     for file, attachment in zip(files, attachments):
         file["name"] = attachment["originalName"]
         if hashlib.sha256((folder / file["file"]).read_bytes()).hexdigest() != attachment["sha256"]:
             drop_files(row)
             return 422, {"detail": f"{file['name']} is not what was picked"}
+    # It comes again when the answer was lost, and the user may have changed it since.
+    discard_message(post, id)
     post["messages"][id] = row
     save(post)
     return 200, {"clientMessageId": id, "state": "QUEUED"}
