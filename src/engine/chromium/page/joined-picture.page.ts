@@ -29,3 +29,34 @@ export async function joinTiles(
   const picture = canvas.toDataURL(`image/${format}`, quality / 100);
   return picture.slice(picture.indexOf(',') + 1);
 }
+
+export interface PagePart {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Frames of other sites that lie outside the viewport, in places of the document. Chromium doesn't draw them there. */
+export function undrawnFrames(): { frames: PagePart[]; scrolled: [x: number, y: number] } {
+  const mostFrames = 20;
+  const frames: PagePart[] = [];
+  for (const frame of document.querySelectorAll('iframe')) {
+    const { left, top, right, bottom } = frame.getBoundingClientRect();
+    const isInView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+    const [width, height] = [frame.clientWidth, frame.clientHeight];
+    if (isInView || frame.contentDocument || !width || !height || frames.length === mostFrames) continue;
+    frames.push({ x: left + frame.clientLeft + scrollX, y: top + frame.clientTop + scrollY, width, height });
+  }
+  return { frames, scrolled: [scrollX, scrollY] };
+}
+
+/** Brings a part of the document into the middle, where no bar at an edge covers it. */
+export function showPart({ x, y, width, height }: PagePart): void {
+  const [left, top] = [x + width / 2 - innerWidth / 2, y + height / 2 - innerHeight / 2];
+  scrollTo({ left, top, behavior: 'instant' });
+}
+
+export function scrollBack(left: number, top: number): void {
+  scrollTo({ left, top, behavior: 'instant' });
+}

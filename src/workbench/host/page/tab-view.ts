@@ -35,8 +35,11 @@ export function _createTabView(
   try {
     // The UI's placeholder shows until the page has painted.
     view.setBackgroundColor('#00000000');
-    // A page without a ground of its own stands on the browser's: white, or dark where it wants that.
-    view.webContents?.once('did-start-navigation', () => view.setBackgroundColor('#ffffffff'));
+    // A page without a ground of its own stands on the browser's: white, or dark where it wants that. Chromium takes it
+    // over with the next document only, so it must be there before that.
+    const giveGround = () => view.setBackgroundColor('#ffffffff');
+    if (url && url !== 'about:blank') giveGround();
+    else view.webContents?.once('did-start-navigation', giveGround);
     roundCorners(view);
     view.setVisible(false);
 

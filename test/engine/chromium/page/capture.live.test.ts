@@ -43,7 +43,7 @@ test('pictures show what the user sees, in the size and format that were asked f
 });
 
 test("a client's pictures show any part of a page, and the whole of it, whatever its zoom", async () => {
-  const { page } = addView(engine, window, [50, 50, 300, 200]);
+  const { page } = addView(engine, window, [0, 0, 800, 600]);
   await load(page, PAGE);
   page.debugger.attach('1.3');
   /** The size, and the colours near the corners. */
@@ -57,7 +57,7 @@ test("a client's pictures show any part of a page, and the whole of it, whatever
   for (const zoom of [0.58, 2]) {
     page.setZoomFactor(zoom);
     const width = `new Promise((done) => {
-      const look = () => (Math.abs(innerWidth - 300 / ${zoom}) < 2 ? done(innerWidth) : requestAnimationFrame(look));
+      const look = () => (Math.abs(innerWidth - 800 / ${zoom}) < 2 ? done(innerWidth) : requestAnimationFrame(look));
       look();
     })`;
     const inner = (await page.executeJavaScript(width)) as number;
@@ -67,5 +67,9 @@ test("a client's pictures show any part of a page, and the whole of it, whatever
     const clip = { x: inner / 2 - 50, y: 1950, width: 100, height: 100, scale: 1 };
     assert.deepEqual(await take({ clip }), { size: [200, 200], colors: ['ffff00', 'ffff00', 'ff0000', '0000ff'] });
   }
+  const viewport = { width: 900, height: 500, deviceScaleFactor: 1, mobile: false };
+  await page.debugger.sendCommand('Emulation.setDeviceMetricsOverride', viewport);
+  await page.executeJavaScript('scrollTo(0, 1900)');
+  assert.deepEqual(await take({}), { size: [900, 500], colors: ['ffff00', 'ffff00', 'ff0000', '0000ff'] });
   page.close();
 });
