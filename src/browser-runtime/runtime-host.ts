@@ -11,6 +11,7 @@ import { EVENT_TYPES } from './events/event-types.js';
 import { type InputOperations, installInputOperations } from './input/input-operations.js';
 import { installOperations } from './install-operations.js';
 import { type ClickOperations, installClickOperations } from './interaction/click-operations.js';
+import type { VisualEvidence } from './interaction/visual-evidence.js';
 import { installNavigationOperations, type NavigationOperations } from './navigation/navigation-operations.js';
 import { installObservationOperations, type ObservationOperations } from './observation/observation-operations.js';
 import { emptyUrlPolicy, type UrlPolicy } from './policies/url-policy.js';
@@ -79,7 +80,7 @@ export class ElectronBrowserRuntime {
   /** Who waits for a session to have nothing in flight, by session id. */
   readonly _idleWaiters = new Map<string, (() => void)[]>();
   /** What screenshots have shown, by the token that licenses one click on it. */
-  readonly _visualEvidence = new Map<string, unknown>();
+  readonly _visualEvidence = new Map<string, VisualEvidence>();
   _formSubmitMutationWatchSequence = 0;
   /** Begins every challenge id, so that those of an earlier run of the shell don't match. */
   readonly captchaChallengeEpoch = randomUUID();

@@ -73,6 +73,8 @@ export interface WorkbenchEntry {
   /** Where the real pointer went last. */
   _lastMouseX?: number;
   _lastMouseY?: number;
+  /** Documents with numbers on them that no session of their own reaches. */
+  _highlightedDocuments?: { objectId: string; sessionId: string | undefined }[];
   /** The takeover watch stands in this page. */
   _interventionArmed?: boolean;
 }

@@ -37,6 +37,8 @@ export const clickActionOperations = {
     await this._prepare(entry);
     this._assertEntryDecisionToken(entry, params, 'click');
     const { index, _quorDecisionToken: decisionToken } = params;
+    const place = await this._placeToClick(entry, params);
+    if (place && (index === undefined || index === null)) return this._clickCoordinate(entry, params, place);
     const element = await this._elementForAction(entry, index, decisionToken, 'click');
     this._assertExpectedElement(element, params.expected, 'click');
     this.eventBus.emit(EVENT_TYPES.ACTION_STARTED, { id: entry.id, action: 'click', index });

@@ -14,7 +14,10 @@ export type ExpectedElement = { readonly [Key in SemanticKey]?: unknown };
 export type ElementSemantics = Record<SemanticKey, string>;
 
 /** What the checks read: also of a thing that was found at a place and has no index. */
-export type ActionTarget = Partial<ObservedElement> & { coordinate?: { x: number; y: number } };
+export type ActionTarget = Partial<Pick<ObservedElement, 'index' | 'tag' | 'type' | 'role' | 'text' | 'attributes'>> & {
+  capabilities?: Partial<ObservedElement['capabilities']>;
+  coordinate?: { x: number; y: number };
+};
 
 /** The agent must look again before it acts. */
 const REPLAN_CODES = new Set<unknown>([

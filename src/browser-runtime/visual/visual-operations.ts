@@ -1,6 +1,7 @@
 import { installOperations } from '../install-operations.js';
 import { agentCursorOperations } from './agent-cursor.js';
 import { controlOperations } from './control-operations.js';
+import { highlightOperations } from './highlight.js';
 import { operatingFrameOperations } from './operating-frame.js';
 import { pointerTrajectoryOperations } from './pointer-trajectory.js';
 import { takeoverWatchOperations } from './takeover-watch.js';
@@ -9,6 +10,7 @@ import { takeoverWatchOperations } from './takeover-watch.js';
 export type VisualOperations = typeof controlOperations &
   typeof operatingFrameOperations &
   typeof agentCursorOperations &
+  typeof highlightOperations &
   typeof pointerTrajectoryOperations &
   typeof takeoverWatchOperations;
 
@@ -16,6 +18,7 @@ export function installVisualOperations(host: { readonly prototype: object }): v
   installOperations(host, controlOperations);
   installOperations(host, operatingFrameOperations);
   installOperations(host, agentCursorOperations);
+  installOperations(host, highlightOperations);
   installOperations(host, pointerTrajectoryOperations);
   installOperations(host, takeoverWatchOperations);
 }

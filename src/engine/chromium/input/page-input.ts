@@ -95,7 +95,6 @@ export class PageInput {
     const events = gestureEvents(method, params, this.#page.getZoomFactor());
     if (events) {
       await Promise.all(events.map((event) => this.send('Input.dispatchMouseEvent', event, session, isRoot)));
-      if (method === 'Input.synthesizeScrollGesture') await scrolled(session);
       return {};
     }
     const isKey = KEYS.has(method);
@@ -116,7 +115,9 @@ export class PageInput {
     const answer = sent.then((command) => command.answer);
     if (isKey) this.#keysDone = Promise.allSettled([this.#keysDone, answer]);
     else this.#pointerDone = Promise.allSettled([this.#pointerDone, answer]);
-    return answer;
+    const result = await answer;
+    if (params.type === 'mouseWheel') await scrolled(session);
+    return result;
   }
 
   async #type(method: string, params: Params, session: ProtocolSession, assertFree: () => void): Promise<Sent> {
