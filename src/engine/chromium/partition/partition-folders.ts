@@ -6,6 +6,8 @@ import { makeFolder } from '../../../base/files.js';
 
 const PERSISTENT = 'persist:';
 const REMOVED = '.removed';
+/** Where Chromium keeps service workers. What they keep themselves lies beside. */
+const WORKERS = ['Database', 'ScriptCache'].map((name) => join('Service Worker', name));
 /** The hash by which Chromium names the engine's own app, as long as a new profile has no folder for it yet. */
 const APP = 'iW6r+ax9eaa6z1Xlax2yfILyx44cRv+Y+63QTxn7eDoI=';
 
@@ -29,16 +31,24 @@ export class PartitionFolders {
     return join(this.#appFolder(), folderName(plain));
   }
 
-  /** Before Chromium starts: removes the storage of partitions that are no longer claimed. */
+  /**
+   * Before Chromium starts: removes the storage of partitions that are no longer claimed, and the service workers of all.
+   * One that was there from the start would send its first requests before anybody could hold them; its site brings it
+   * again.
+   */
   prune(): void {
     const app = this.#appFolder();
     if (!existsSync(app)) return;
     const names = join(this.#userData, 'Partitions');
     const claimed = new Set((existsSync(names) ? readdirSync(names) : []).map(folderName));
     for (const folder of readdirSync(app)) {
-      if (!/^[0-9A-F]{12}$/.test(folder) || claimed.has(folder)) continue;
-      // Out of the way at once: a helper of the Chromium before may still write there, and so hold up its removal.
-      renameSync(join(app, folder), join(app, `${folder}-${Date.now()}${REMOVED}`));
+      if (!/^[0-9A-F]{12}$/.test(folder)) continue;
+      const unwanted = claimed.has(folder) ? WORKERS.map((workers) => join(folder, workers)) : [folder];
+      for (const [index, path] of unwanted.entries()) {
+        // Out of the way at once: a helper of the Chromium before may still write there, and so hold up its removal.
+        const away = join(app, `${folder}-${index}-${Date.now()}${REMOVED}`);
+        if (existsSync(join(app, path))) renameSync(join(app, path), away);
+      }
     }
     for (const folder of readdirSync(app).filter((name) => name.endsWith(REMOVED))) {
       rm(join(app, folder), { recursive: true, force: true, maxRetries: 5 }).catch(() => {

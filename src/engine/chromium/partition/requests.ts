@@ -166,7 +166,7 @@ export class Requests {
     else {
       const held = this.#held.get(frameId);
       const hasGate = this.#hasGate;
-      const decide = () => this.#decide(paused, hasGate);
+      const decide = () => this.workers.whenFollowed(frameId, () => this.#decide(paused, hasGate));
       if (held) held.push(decide);
       else if (this.#isKnown(frameId)) decide();
       else this.frames.whenTold(frameId, decide);

@@ -15,12 +15,13 @@ interface Worker {
   url: string;
   /** Those that it may belong to. */
   partitions: Partition[];
+  /** Whether what it requests is paused by now, or it has gone. */
+  followed: Promise<void>;
 }
 
 /**
  * Workers that several pages may share and that can outlive them. They belong to no view, so the host page hears
- * nothing of what their scripts request: each gets a session of its own for that. Only the first requests of a service
- * worker that an earlier run has left can pass before.
+ * nothing of what their scripts request: each gets a session of its own for that.
  */
 export class Workers {
   readonly #connection: Connection;
@@ -36,8 +37,8 @@ export class Workers {
   }
 
   add({ targetId, type, url }: Protocol.Target.TargetInfo): void {
-    this.#workers.set(targetId, { type, url, partitions: this.#frames.partitionsShowing(url) });
-    if (this.#areFollowed) this.#follow(targetId);
+    const followed = this.#areFollowed ? this.#follow(targetId) : Promise.resolve();
+    this.#workers.set(targetId, { type, url, partitions: this.#frames.partitionsShowing(url), followed });
     this.#frames.announce(targetId);
   }
 
@@ -49,6 +50,13 @@ export class Workers {
     return this.#workers.has(targetId);
   }
 
+  /** A worker must not have its script before its requests are paused. For all others calls back at once. */
+  whenFollowed(targetId: string, go: () => void): void {
+    const worker = this.#workers.get(targetId);
+    if (worker) worker.followed.then(go);
+    else go();
+  }
+
   partitionsOf(targetId: string): readonly Partition[] {
     return this.#workers.get(targetId)?.partitions ?? [];
   }
@@ -57,12 +65,12 @@ export class Workers {
   follow(): void {
     if (this.#areFollowed) return;
     this.#areFollowed = true;
-    for (const targetId of this.#workers.keys()) this.#follow(targetId);
+    for (const [targetId, worker] of this.#workers) worker.followed = this.#follow(targetId);
     setInterval(() => this.#endIdle(), IDLE_MS).unref();
   }
 
-  #follow(targetId: string): void {
-    this.#pauseRequests(targetId).catch(() => {
+  #follow(targetId: string): Promise<void> {
+    return this.#pauseRequests(targetId).catch(() => {
       // The worker has ended already.
     });
   }

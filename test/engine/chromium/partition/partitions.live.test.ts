@@ -9,6 +9,10 @@ import { startSite } from '../../../harness/site.js';
 
 const userData = mkdtempSync(join(tmpdir(), 'quor-partitions-'));
 const site = await startSite({
+  '/worker.js': (_request, response) => {
+    response.writeHead(200, { 'Content-Type': 'text/javascript' });
+    response.end(`fetch('/closed')`);
+  },
   '/kept': (_request, response) => response.writeHead(200, { 'Cache-Control': 'max-age=1000' }).end('kept'),
 });
 
@@ -71,6 +75,26 @@ test('partitions share nothing, keep what they hold over a restart, and are clea
   await live(async (_engine, open) => {
     assert.equal(await stored(await open('persist:one')), ' undefined');
   });
+});
+
+test('no service worker of an earlier run passes the request hook', async () => {
+  for (let run = 0; run < 2; run++) {
+    await live(async (engine, open) => {
+      const asked = new Promise<void>((resolve) => {
+        engine.session.fromPartition('persist:worker').webRequest.onBeforeRequest(({ url }, callback) => {
+          const cancel = url.endsWith('/closed');
+          callback({ cancel });
+          if (cancel) resolve();
+        });
+      });
+      const page = await open('persist:worker');
+      const workers = 'navigator.serviceWorker.getRegistrations()';
+      assert.equal(await page.executeJavaScript(`${workers}.then(({ length }) => length)`), 0);
+      await page.executeJavaScript(`navigator.serviceWorker.register('/worker.js').then(() => 1)`);
+      await asked;
+    });
+  }
+  assert.ok(!site.requests.includes('GET /closed'));
 });
 
 test('a partition without a cache asks the site each time', async () => {
