@@ -146,8 +146,8 @@ export const workbenchRegistryOperations = {
     try {
       return await callback(objectId);
     } finally {
-      // The object is gone already when its page is.
-      await entry.client.send('Runtime.releaseObject', { objectId }, sessionId).catch(() => {});
+      // Nobody waits for it, and the object is gone already when its page is.
+      entry.client.send('Runtime.releaseObject', { objectId }, sessionId).catch(() => {});
     }
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;

@@ -117,12 +117,15 @@ export const clickGeometryOperations = {
     const node = { backendNodeId };
     // Each of them may fail; the next one, or what is left unknown, serves as well.
     const ignoreFailure = () => undefined;
-    await client.send('DOM.scrollIntoViewIfNeeded', node, sessionId).catch(ignoreFailure);
-    await this._waitElementStable(entry, backendNodeId, sessionId);
-    const metrics = await client.send('Page.getLayoutMetrics', undefined, sessionId).catch(ignoreFailure);
+    await Promise.all([
+      client.send('DOM.scrollIntoViewIfNeeded', node, sessionId).catch(ignoreFailure),
+      this._waitElementStable(entry, backendNodeId, sessionId),
+    ]);
+    const [metrics, content] = await Promise.all([
+      client.send('Page.getLayoutMetrics', undefined, sessionId).catch(ignoreFailure),
+      client.send('DOM.getContentQuads', node, sessionId).catch(ignoreFailure),
+    ]);
     const viewport = this._viewportFromLayoutMetrics(metrics);
-
-    const content = await client.send('DOM.getContentQuads', node, sessionId).catch(ignoreFailure);
     const fromQuads = this._clickGeometryFromQuads(content?.quads, viewport, 'contentQuads');
     if (fromQuads) return fromQuads;
     const box = await client.send('DOM.getBoxModel', node, sessionId).catch(ignoreFailure);

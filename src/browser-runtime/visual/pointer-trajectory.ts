@@ -62,8 +62,8 @@ export const pointerTrajectoryOperations = {
           ...(button ? { button } : {}),
         };
         // The next one may arrive. Of a page that just gives way to another, no answer ever comes.
-        await entry.client.send('Input.dispatchMouseEvent', event, sessionId, LONGEST_ANSWER_MS).catch(() => {});
-        if (step < steps) await this._sleep(pause);
+        const sent = entry.client.send('Input.dispatchMouseEvent', event, sessionId, LONGEST_ANSWER_MS).catch(() => {});
+        await Promise.all([sent, step < steps && this._sleep(pause)]);
       }
     }
     Object.assign(entry, { _lastMouseX: target.x, _lastMouseY: target.y });

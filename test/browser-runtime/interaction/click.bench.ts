@@ -1,0 +1,55 @@
+import { chromium } from 'playwright-core';
+import { findChromium } from '../../../src/engine/chromium/start/browser-process.js';
+import { median } from '../../bench/median.js';
+import { time } from '../../bench/time.js';
+import { startSite } from '../../harness/site.js';
+import { PANE } from '../../workbench/host/running-browser.js';
+import { startAgent } from '../agent.js';
+
+const ROUNDS = 25;
+const PAGE = `<style>body { font-size: 30px }</style>${'<p>Some words</p>'.repeat(100)}
+  <button onclick="window.count = (window.count ?? 0) + 1">Buy</button>${'<p>Some words</p>'.repeat(100)}`;
+
+/** From the request to the page's own answer, against another tool that drives the same Chromium. */
+export async function run(report: (line: string) => void): Promise<void> {
+  const site = await startSite({ '/shop': PAGE });
+  const agent = await startAgent();
+  const { runtime } = agent;
+  Object.assign(runtime, { operatingVisuals: false, postClickSettle: false });
+  const browser = await chromium.launch({ executablePath: findChromium(process.env) });
+  const page = await browser.newPage({ viewport: PANE });
+  await page.goto(site.url('/shop'));
+  await agent.run('newTab', 's', { url: site.url('/shop') });
+  await agent.run('settle', 's');
+  await agent.browser.handlers['quor:browser:present']({ id: 's', rect: PANE, ownerId: 'ui' });
+
+  let waits = 0;
+  const { _sleep: sleep } = runtime;
+  runtime._sleep = (ms = 0) => {
+    waits += ms;
+    return sleep(ms);
+  };
+  const own: number[] = [];
+  const theirs: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const { selectorMap } = runtime.workbenches.get('s')!;
+    await agent.run('observe', 's');
+    const { index } = [...selectorMap.items.values()].find(({ text }) => text === 'Buy')!;
+    waits = 0;
+    const whole = await time(() => agent.run('click', 's', { index, waitForDownload: false }));
+    own.push(whole - waits);
+    theirs.push(await time(() => page.getByRole('button').click()));
+  }
+  const request = { expression: 'window.count', returnByValue: true };
+  const { result } = await runtime.workbenches.get('s')!.client.send('Runtime.evaluate', request);
+  const counts = [result.value, await page.evaluate('window.count')];
+  if (counts.some((count) => count !== ROUNDS)) throw new Error(`${ROUNDS} clicks gave ${counts}`);
+  const [ours, others] = [median(own), median(theirs)];
+  report(
+    `a click by index beyond its fixed waits: ${ours.toFixed(1)} ms, playwright-core's click ${others.toFixed(1)} ms, ` +
+      `ratio ${(ours / others).toFixed(2)} (at most 1)`,
+  );
+  await browser.close();
+  await agent.stop();
+  await site.close();
+}
