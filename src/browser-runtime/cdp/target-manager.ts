@@ -27,6 +27,8 @@ export class TargetManager {
   /** Session to target; the target is empty while it has not been announced. */
   readonly sessions = new Map<string, string>();
   readonly targetSessions = new Map<string, Set<string>>();
+  /** The last document that a frame's session has told of, by its loader. */
+  readonly #loaders = new Map<string, string>();
   readonly #client: Pick<DebuggerClient, 'send'>;
   readonly #eventBus: BrowserRuntimeEventBus | undefined;
   /** Ends the current subscriptions. Each start has its own, so a start that was overtaken finds another one or none. */
@@ -73,6 +75,7 @@ export class TargetManager {
     this.targets.clear();
     this.sessions.clear();
     this.targetSessions.clear();
+    this.#loaders.clear();
     this.#extensionFrames.clear();
   }
 
@@ -86,6 +89,14 @@ export class TargetManager {
     return [...this.sessions]
       .map(([sessionId, targetId]) => ({ sessionId, targetId, target: this.targets.get(targetId) ?? null }))
       .filter(({ target }) => target && PAGE_LIKE.has(target.type.toLowerCase()));
+  }
+
+  /**
+   * Whether a frame still shows the document that was loaded as given. It keeps its session when it goes on to another site,
+   * where the same ids mean other elements.
+   */
+  hasDocument(sessionId: string, loaderId: string): boolean {
+    return this.sessions.has(sessionId) && (this.#loaders.get(sessionId) ?? loaderId) === loaderId;
   }
 
   /** Finds one of the tab's own targets by its id or the end of it. */
@@ -170,6 +181,9 @@ export class TargetManager {
     } else {
       if (sessionId && !this.sessions.has(sessionId)) this.sessions.set(sessionId, '');
       if (method === 'Network.requestWillBeSent') this.#noteDocument(params);
+      if (method === 'Page.frameNavigated' && sessionId && this.sessions.get(sessionId) === params.frame.id) {
+        this.#loaders.set(sessionId, params.frame.loaderId);
+      }
     }
   }
 
@@ -196,6 +210,7 @@ export class TargetManager {
   #forgetSession(sessionId: string): void {
     const targetId = this.sessions.get(sessionId);
     this.sessions.delete(sessionId);
+    this.#loaders.delete(sessionId);
     const sessions = targetId ? this.targetSessions.get(targetId) : undefined;
     if (!targetId || !sessions?.delete(sessionId) || sessions.size) return;
     this.#forgetTarget(targetId);

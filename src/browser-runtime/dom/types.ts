@@ -100,6 +100,8 @@ export interface TargetFrameFacts {
 
 /** One element that the agent can address by `index`. */
 export interface ObservedElement extends Partial<TargetFrameFacts> {
+  /** Of the document that the frame showed. */
+  frameLoaderId?: string;
   /** The selector map's key. Builders give provisional values; observe gives the final one. */
   index: number;
   /** The element's key in the page global that the in-page collector writes. Never changes once set. */

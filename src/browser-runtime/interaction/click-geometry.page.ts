@@ -1,4 +1,4 @@
-import type { HitAnswer, hitTestListed, isTiedByLabel } from './hit-test.page.js';
+import type { HitAnswer, hitTestElement, isTiedByLabel } from './hit-test.page.js';
 import type { ElementEntry, resolveElementEntry } from './resolve-element.page.js';
 
 export interface Box {
@@ -38,24 +38,26 @@ export async function waitUntilStill(element: Element, longestMs: number): Promi
   });
 }
 
-/**
- * Runs in a page and measures in the outermost document that it reaches. An element without a box of its own, such as a
- * button around an icon, has that of what it shows.
- */
-export function readBox(element: Element): Box {
-  const hasSize = ({ width, height }: DOMRect) => width > 0 && height > 0;
-  let box = element.getBoundingClientRect();
-  if (!hasSize(box)) {
-    const inner = [...element.querySelectorAll('*')].find((each) => hasSize(each.getBoundingClientRect()));
-    box = inner?.getBoundingClientRect() ?? box;
+/** Runs in a page: a box of the element's document, in the outermost one that the page reaches. */
+export function boxFromOutside(element: Element, { left, top, width, height }: Box): Box {
+  let view = element.ownerDocument.defaultView;
+  while (view?.frameElement) {
+    const { clientLeft, clientTop, offsetWidth, offsetHeight } = view.frameElement as HTMLElement;
+    const frame = view.frameElement.getBoundingClientRect();
+    const [scaleX, scaleY] = [frame.width / offsetWidth || 1, frame.height / offsetHeight || 1];
+    left = frame.left + (clientLeft + left) * scaleX;
+    top = frame.top + (clientTop + top) * scaleY;
+    width *= scaleX;
+    height *= scaleY;
+    view = view.frameElement.ownerDocument.defaultView;
   }
-  let { left, top } = box;
-  for (let at = element.ownerDocument.defaultView?.frameElement; at; at = at.ownerDocument.defaultView?.frameElement) {
-    const frame = at.getBoundingClientRect();
-    left += frame.left + at.clientLeft;
-    top += frame.top + at.clientTop;
-  }
-  return { left, top, width: box.width, height: box.height };
+  return { left, top, width, height };
+}
+
+/** Runs in a page. An element without a box of its own, such as a button around an icon, has that of what it shows. */
+export function readBox(element: Element, fromOutside: typeof boxFromOutside): Box {
+  const boxes = [element, ...element.querySelectorAll('*')].map((each) => each.getBoundingClientRect());
+  return fromOutside(element, boxes.find(({ width, height }) => width > 0 && height > 0) ?? boxes[0]!);
 }
 
 /** Either where the element can be pressed, or why it can't be. */
@@ -73,8 +75,9 @@ export async function prepareListedElement(
   longestMs: number,
   resolve: typeof resolveElementEntry,
   waitForStill: typeof waitUntilStill,
-  hitTest: typeof hitTestListed,
+  hitTest: typeof hitTestElement,
   isTied: typeof isTiedByLabel,
+  fromOutside: typeof boxFromOutside,
 ): Promise<Preflight> {
   const page = window as { __quorBrowserRuntimeSelectorMap?: Record<string, ElementEntry> };
   const found = resolve(page.__quorBrowserRuntimeSelectorMap?.[String(key)]);
@@ -103,15 +106,9 @@ export async function prepareListedElement(
     best = area;
   }
   if (piece.width <= 0 || piece.height <= 0) return { noGeometry: true };
-  let { left, top } = piece;
-  for (const frame of frames) {
-    const box = frame.getBoundingClientRect();
-    left += box.left + frame.clientLeft;
-    top += box.top + frame.clientTop;
-  }
+  const rect = fromOutside(el, piece);
   const clamp = (value: number, most: number) => Math.min(Math.max(value, 0), most - 1);
-  const x = clamp(left + piece.width / 2, width);
-  const y = clamp(top + piece.height / 2, height);
-  const rect = { left, top, width: piece.width, height: piece.height };
-  return { ...hitTest(found, x, y, isTied), rect, x, y };
+  const x = clamp(rect.left + rect.width / 2, width);
+  const y = clamp(rect.top + rect.height / 2, height);
+  return { ...hitTest(el, x, y, isTied, true), rect, x, y };
 }

@@ -4,8 +4,15 @@ import { within } from '../../base/values.js';
 import type { ObservedElement } from '../dom/index.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
-import { type Box, type Preflight, prepareListedElement, readBox, waitUntilStill } from './click-geometry.page.js';
-import { hitTestListed, isTiedByLabel } from './hit-test.page.js';
+import {
+  type Box,
+  boxFromOutside,
+  type Preflight,
+  prepareListedElement,
+  readBox,
+  waitUntilStill,
+} from './click-geometry.page.js';
+import { hitTestElement, isTiedByLabel } from './hit-test.page.js';
 import { resolveElementEntry } from './resolve-element.page.js';
 
 type Entry = Pick<WorkbenchEntry, 'client'>;
@@ -131,7 +138,7 @@ export const clickGeometryOperations = {
     const box = await client.send('DOM.getBoxModel', node, sessionId).catch(ignoreFailure);
     const fromModel = this._clickGeometryFromQuads([box?.model?.content], viewport, 'boxModel');
     if (fromModel) return fromModel;
-    const rect = await this._callOnElement(entry, node, readBox, [], { sessionId }).catch(ignoreFailure);
+    const rect = await this._callOnElement(entry, node, readBox, [boxFromOutside], { sessionId }).catch(ignoreFailure);
     if (!rect) return null;
     const { left, top, width, height } = rect;
     const [right, bottom] = [left + width, top + height];
@@ -176,7 +183,7 @@ export const clickGeometryOperations = {
   async _selectorClickPreflight(entry: Entry, element: Element, sessionId?: string): Promise<Preflight | null> {
     const key = this._selectorLookupIndex(element);
     const longestMs = Number(this.clickStabilityMaxMs) || 0;
-    const scripts = [resolveElementEntry, waitUntilStill, hitTestListed, isTiedByLabel] as const;
+    const scripts = [resolveElementEntry, waitUntilStill, hitTestElement, isTiedByLabel, boxFromOutside] as const;
     const expression = callText(prepareListedElement, key, longestMs, ...scripts);
     const request = { expression, returnByValue: true, awaitPromise: true };
     const answer = await entry.client.send('Runtime.evaluate', request, sessionId).catch(() => null);

@@ -135,7 +135,7 @@ export const clickPipelineOperations = {
     };
     const beforeClick = beforeClickOf(params) ?? (params.allowOccluded === true ? null : lookAgain);
     try {
-      const guard = this._entryActionLease(entry, params, 'click');
+      const guard = guardFor(this, entry, element, params);
       guard();
       await this._dispatchClickSequence(entry, x, y, sessionId, guard, beforeClick);
     } catch (error) {
@@ -282,6 +282,15 @@ function beforeClickOf({ _quorBeforeClick: callback }: Params): BeforeClick | nu
   return typeof callback === 'function' ? (callback as BeforeClick) : null;
 }
 
+/** To be called right before each input: it throws once the click may no longer reach the page. */
+function guardFor(runtime: ElectronBrowserRuntime, entry: WorkbenchEntry, element: Element, params: Params): Guard {
+  const assertAllowed = runtime._entryActionLease(entry, params, 'click');
+  return () => {
+    assertAllowed();
+    runtime._assertElementDocument(entry, element, 'click');
+  };
+}
+
 async function scriptClick(
   runtime: ElectronBrowserRuntime,
   entry: WorkbenchEntry,
@@ -290,7 +299,7 @@ async function scriptClick(
   params: Params,
   reason: string,
 ): Promise<ScriptClickFacts> {
-  const guard = runtime._entryActionLease(entry, params, 'click');
+  const guard = guardFor(runtime, entry, element, params);
   guard();
   await beforeClickOf(params)?.();
   guard();

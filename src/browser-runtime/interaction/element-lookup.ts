@@ -80,12 +80,23 @@ export const elementLookupOperations = {
     if (!element) {
       throw new BrowserRuntimeError('ELEMENT_NOT_FOUND', `Element index ${number} is not available`, { details });
     }
+    this._assertElementDocument(entry, element, action);
     if (element.disabled) {
       throw new BrowserRuntimeError('ELEMENT_DISABLED', `Element index ${number} is disabled`, {
         details: { retryable: false, action, index: number },
       });
     }
     return element;
+  },
+
+  /** Throws when the element's frame shows another document by now, in which its id may mean another element. */
+  _assertElementDocument(entry: WorkbenchEntry, element: Partial<ObservedElement>, action = 'element'): void {
+    const { index, sessionId, frameLoaderId } = element;
+    if (!sessionId || !frameLoaderId || entry.targetManager.hasDocument(sessionId, frameLoaderId)) return;
+    const message =
+      `Element index ${index} is stale: its frame has gone to another page. ` +
+      'Observe again and use fresh element indices.';
+    throw this._staleElementError(index, message, action);
   },
 
   _staleElementError(index: unknown, message = '', action = 'element', details: object = {}): BrowserRuntimeError {

@@ -1,4 +1,4 @@
-import type { ElementEntry, ResolvedElement, resolveElementEntry } from './resolve-element.page.js';
+import type { ElementEntry, resolveElementEntry } from './resolve-element.page.js';
 
 /** What a press at a point would meet. */
 export interface HitAnswer {
@@ -21,15 +21,19 @@ export function isTiedByLabel(hit: Element, target: Element): boolean {
 
 /**
  * Runs in a page and tells whether a press at the point would reach the target: it meets the target, something in it, or
- * its label. Something around the target counts as well, unless the target has moved away from under the point, which
- * is given in the outermost document that the page reaches. Null when a frame around the target can't be looked into; it
- * takes what lies on top from elsewhere then.
+ * its label. The point is given in the outermost document that the page reaches. Null when a frame around the target can't be
+ * looked into; it takes what lies on top from elsewhere then.
  */
 export function hitTestElement(
   target: Element,
   x: number,
   y: number,
   isTied: typeof isTiedByLabel,
+  /**
+   * This runs in the outermost document, which has listed the target. What lies around the target counts only when the page has
+   * not, and the target still lies under the point.
+   */
+  isListed: boolean,
   found?: Element | Text,
 ): HitAnswer | null {
   const nothing: HitAnswer = { occluded: false, hitTag: '' };
@@ -67,7 +71,7 @@ export function hitTestElement(
       frames.unshift(view.frameElement);
       view = view.frameElement.ownerDocument.defaultView;
     }
-    if (view && view !== view.parent) return null;
+    if (view && view !== view.parent && !(isListed && view === window)) return null;
     for (const frame of frames) {
       hit = topmostFor(frame);
       if (!hit) return nothing;
@@ -83,34 +87,23 @@ export function hitTestElement(
   const boxes = [...target.getClientRects()].filter(({ width, height }) => width > 0 && height > 0);
   const isThere = ({ left, top, right, bottom }: DOMRect) =>
     x >= left - 1 && x <= right + 1 && y >= top - 1 && y <= bottom + 1;
-  const isAround = () => liesIn(target, hit) && (Boolean(found) || !boxes.length || boxes.some(isThere));
+  const isAround = () =>
+    isListed
+      ? hit === (target.getRootNode() as ShadowRoot).host
+      : liesIn(target, hit) && (Boolean(found) || !boxes.length || boxes.some(isThere));
   return { occluded: !(liesIn(hit, target) || isTied(hit, target) || isAround()), hitTag: tagOf(hit) };
 }
 
-/** Runs in a page and tests a point for an element that an observation has listed there. */
-export function hitTestListed(
-  { el, firstFrame }: ResolvedElement,
-  x: number,
-  y: number,
-  isTied: typeof isTiedByLabel,
-): HitAnswer {
-  const hit = document.elementFromPoint(x, y);
-  if (!hit) return { occluded: false, hitTag: '' };
-  const { host } = el.getRootNode() as ShadowRoot;
-  const isTarget = firstFrame ? firstFrame.contains(hit) : el.contains(hit) || host?.contains(hit) || isTied(hit, el);
-  return { occluded: !isTarget, hitTag: hit.tagName.toLowerCase() };
-}
-
-/** Runs in a page; null when the element is no longer there. */
+/** Runs in a page and tests a point for an element that an observation has listed there; null when it has gone. */
 export function hitTestByKey(
   key: unknown,
   x: number,
   y: number,
   resolve: typeof resolveElementEntry,
-  hitTest: typeof hitTestListed,
+  hitTest: typeof hitTestElement,
   isTied: typeof isTiedByLabel,
 ): HitAnswer | null {
   const page = window as { __quorBrowserRuntimeSelectorMap?: Record<string, ElementEntry> };
   const found = resolve(page.__quorBrowserRuntimeSelectorMap?.[String(key)]);
-  return found && hitTest(found, x, y, isTied);
+  return found && hitTest(found.el, x, y, isTied, true);
 }

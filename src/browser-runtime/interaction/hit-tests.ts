@@ -2,7 +2,7 @@ import { callText, methodText } from '../../base/page-script.js';
 import type { ObservedElement } from '../dom/index.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
-import { type HitAnswer, hitTestByKey, hitTestElement, hitTestListed, isTiedByLabel } from './hit-test.page.js';
+import { type HitAnswer, hitTestByKey, hitTestElement, isTiedByLabel } from './hit-test.page.js';
 import { resolveElementEntry } from './resolve-element.page.js';
 
 /** A real press lands on whatever lies on top. Null means that nobody can tell what that is. */
@@ -17,7 +17,7 @@ export const hitTestOperations = {
   ): Promise<HitAnswer | null> {
     const backendNodeId = Number(element.backendNodeId ?? Number.NaN);
     if (!Number.isFinite(backendNodeId)) return null;
-    const functionDeclaration = methodText(hitTestElement, x, y, isTiedByLabel);
+    const functionDeclaration = methodText(hitTestElement, x, y, isTiedByLabel, false);
     const test = async (objectId: string, hit?: string): Promise<HitAnswer | null> => {
       const request = {
         functionDeclaration,
@@ -57,7 +57,7 @@ export const hitTestOperations = {
     sessionId?: string,
   ): Promise<HitAnswer | null> {
     const key = this._selectorLookupIndex(element);
-    const expression = callText(hitTestByKey, key, x, y, resolveElementEntry, hitTestListed, isTiedByLabel);
+    const expression = callText(hitTestByKey, key, x, y, resolveElementEntry, hitTestElement, isTiedByLabel);
     const request = { expression, returnByValue: true };
     const answer = await entry.client.send('Runtime.evaluate', request, sessionId).catch(() => null);
     const value = answer?.result?.value;

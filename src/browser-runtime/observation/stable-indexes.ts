@@ -11,7 +11,7 @@ export interface SyntheticSelectorIndexState {
 
 /** Gives each element the number by which the agent names it. It keeps that as long as it is there. */
 export const stableIndexOperations = {
-  _syntheticSelectorIdentity(element: ObservedElement & { frameLoaderId?: string }): string {
+  _syntheticSelectorIdentity(element: ObservedElement): string {
     const { source, backendNodeId, frameLoaderId, path, selector = '', framePath = [], rect } = element;
     const scope = element.sessionId || element.frameId || element.targetId || 'main';
     const id = isGiven(backendNodeId) ? Number(backendNodeId) : Number.NaN;

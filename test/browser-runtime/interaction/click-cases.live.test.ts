@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { type Site, startSite } from '../../harness/site.js';
+import { together } from '../../harness/together.js';
 import { type Agent, startAgent } from '../agent.js';
 
 /** Counts what the user's own hand could have done: clicks on the target, and presses on anything else. */
@@ -24,7 +25,6 @@ const PAGE = `<!doctype html><style>body { margin: 20px; font: 16px sans-serif }
     if (data === 'ready') ready();
     if (data === 'flushed') flushed();
   });
-  const each = async (count, start) => { for (let at = 0; at < count; at += 1) await start(at); };
   async function show(html, setUp) {
     notes = [];
     let loaded = 0;
@@ -132,6 +132,19 @@ const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
   ],
 };
 
+/** Those that a page can list by itself, which is what the agent gets when no picture of the page can be had. */
+const LISTED = [
+  'a plain button',
+  'under a transform',
+  'in a frame',
+  'in a frame of another site',
+  'in a scaled frame',
+  'in an open shadow tree',
+  'a link over two lines',
+  'covered in its frame',
+  'covered in its frame of another site',
+];
+
 let agent: Agent;
 let site: Site;
 before(async () => {
@@ -143,27 +156,17 @@ before(async () => {
     '/covered': `${inner}${BUTTON}<div style="${COVER}"></div>`,
   });
   agent = await startAgent();
-  Object.assign(agent.runtime, { mouseTrajectoryMaxSteps: 5 });
+  Object.assign(agent.runtime, { operatingVisuals: false, postClickSettle: false });
 });
 after(async () => {
   await agent.stop();
   await site.close();
 });
 
-/** Without a zoom the page is shown, in a pane that reaches out of the window. It is zoomed to fit. */
-async function clickAll(session: string, zoom: number | null): Promise<Record<string, string>> {
+/** What became of a click in each case, on a tab of its own that the page has got ready for. */
+async function clickAll(session: string, names: string[], look: object = {}): Promise<Record<string, string>> {
   const { run, ask, runtime } = agent;
-  await run('newTab', session, { url: site.url('/cases') });
-  await run('settle', session);
-  const entry = runtime.workbenches.get(runtime._activeTabId(session))!;
-  if (zoom) entry.webContents.setZoomFactor(zoom);
-  // The pane reaches out of the window. Its page is zoomed to fit.
-  else
-    await agent.browser.handlers['quor:browser:present']({
-      id: session,
-      rect: { x: 500, y: 400, width: 900, height: 600 },
-      ownerId: 'ui',
-    });
+  const entry = runtime.getWorkbench(session);
   const evaluate = async (expression: string) => {
     const request = { expression, awaitPromise: true, returnByValue: true };
     const { result, exceptionDetails } = await entry.client.send('Runtime.evaluate', request);
@@ -171,33 +174,42 @@ async function clickAll(session: string, zoom: number | null): Promise<Record<st
     return result.value;
   };
   const found: Record<string, string> = {};
-  for (const [name, [html, setUp]] of Object.entries(CASES)) {
+  for (const name of names) {
+    const [html, setUp] = CASES[name]!;
     await evaluate(`show(${JSON.stringify(html)}, () => { ${setUp} })`);
-    const { __quorDecisionToken: token, text } = await run('observe', session);
-    const elements = [...entry.selectorMap.items.values()];
-    const target = elements.find((element) => /^Go/.test(element.text || element.attributes['aria-label'] || ''));
-    if (!target) {
-      found[name] = `no target in ${text}`;
-      continue;
-    }
-    const { body } = await ask('click', session, {
-      index: target.index,
-      waitForDownload: false,
-      _quorDecisionToken: token,
-    });
-    found[name] = (await evaluate('tell()')) || `nothing, ${JSON.stringify(body.error ?? body.result)}`;
+    const { __quorDecisionToken: _quorDecisionToken, text } = await run('observe', session, look);
+    const target = [...entry.selectorMap.items.values()].find((element) => /^Go/.test(element.text));
+    const request = { index: target?.index, waitForDownload: false, _quorDecisionToken };
+    const { body } = await ask('click', session, request);
+    found[name] = (await evaluate('tell()')) || `nothing: ${JSON.stringify(body)} of ${text}`;
   }
   return found;
 }
 
 test('each element gets one click of its own, whatever its page looks like', async () => {
-  const expected = Object.fromEntries(Object.entries(CASES).map(([name, [, , outcome]]) => [name, outcome]));
-  const panes: [session: string, zoom: number | null][] = [
-    ['shown', null],
-    ['large', 2],
-    ['plain', 1],
-  ];
-  await Promise.all(
-    panes.map(async ([session, zoom]) => assert.deepEqual(await clickAll(session, zoom), expected, session)),
+  const all = Object.keys(CASES);
+  const expected = (names: string[]) => Object.fromEntries(names.map((name) => [name, CASES[name]![2]]));
+  const open = async (session: string) => {
+    await agent.run('newTab', session, { url: site.url('/cases') });
+    await agent.run('settle', session);
+    return agent.runtime.getWorkbench(session).webContents;
+  };
+  await together(
+    (async () => {
+      await open('shown');
+      // It reaches out of the window, and its page is zoomed to fit.
+      const rect = { x: 500, y: 400, width: 740, height: 600 };
+      await agent.browser.handlers['quor:browser:present']({ id: 'shown', rect, ownerId: 'ui' });
+      assert.deepEqual(await clickAll('shown', all), expected(all), 'in a pane');
+    })(),
+    (async () => {
+      (await open('large')).setZoomFactor(2);
+      assert.deepEqual(await clickAll('large', all), expected(all), 'zoomed');
+    })(),
+    (async () => {
+      await open('listed');
+      const look = { includeSnapshot: false, includeDomDocument: false };
+      assert.deepEqual(await clickAll('listed', LISTED, look), expected(LISTED), 'as the page lists them');
+    })(),
   );
 });

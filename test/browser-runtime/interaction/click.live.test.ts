@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { DEFAULT_TUNING } from '../../../src/browser-runtime/runtime-tuning.js';
+import { actIn } from '../../harness/person.js';
+import { type Site, startSite } from '../../harness/site.js';
+import { together } from '../../harness/together.js';
+import { type Agent, startAgent } from '../agent.js';
+
+const COUNT = 'this.dataset.count = Number(this.dataset.count ?? 0) + 1';
+
+let agent: Agent;
+let site: Site;
+const downloads = mkdtempSync(join(tmpdir(), 'quor-click-'));
+before(async () => {
+  site = await startSite({
+    '/start': `<title>Start</title>
+      <a href="/next">Same tab</a> <a id="other">Other site</a> <a href="/next" onmousedown="location = this.href">Early</a>
+      <script>other.href = '//b.localhost:' + location.port + '/next'</script>
+      <a href="/new" target="_blank">New tab</a> <button onclick="window.open('/popup')">Popup</button>
+      <button onclick="this.value = confirm('Sure?')">Question</button> <a href="/file" download="notes.txt">Download</a>
+      <button onclick="window.print()">Print</button> <button onclick="window.close()">Close</button>
+      <button onclick="${COUNT}">Count</button>`,
+    '/frame': `<iframe id="frame"></iframe><script>frame.src = '//b.localhost:' + location.port + '/count'</script>`,
+    '/count': `<button onclick="${COUNT}">Count</button>`,
+  });
+  agent = await startAgent();
+  Object.assign(agent.runtime, { downloadsPath: downloads });
+});
+after(async () => {
+  await agent.stop();
+  await site.close();
+  rmSync(downloads, { recursive: true });
+});
+
+async function open(session: string, path: string) {
+  const { run, runtime } = agent;
+  await run('newTab', session, { url: site.url(path) });
+  await run('settle', session);
+  const entry = runtime.workbenches.get(runtime._activeTabId(session))!;
+  const find = (text: string) => [...entry.selectorMap.items.values()].find((element) => element.text === text)!;
+  const evaluate = async (expression: string, frame?: string) =>
+    (await entry.client.send('Runtime.evaluate', { expression, returnByValue: true }, frame)).result.value;
+  return { entry, find, evaluate };
+}
+
+test('a click ends where it has led, and says what else it has done', async () => {
+  const { run, runtime } = agent;
+  type Case = [text: string, tabs: string, told: string];
+  const check = async ([text, tabs, expected]: Case) => {
+    const session = text.replace(' ', '-');
+    await run('newTab', session, { url: site.url('/first') });
+    const { find } = await open(session, '/start');
+    const { __quorDecisionToken } = await run('observe', session);
+    const { index } = find(text);
+    const result = await run('click', session, { index, _quorDecisionToken: __quorDecisionToken });
+    assert.equal(result.clicked, index);
+    const { effect, dialogs = [], download } = result;
+    const said = dialogs.map(({ type, message }: Record<string, string>) => `${type} ${message}`);
+    const told = [effect, ...said, download?.completed && download.fileName].filter(Boolean).join(', ');
+    const shown = runtime
+      .listTabs(session)
+      .tabs.map(({ url, current }) => (current ? '*' : '') + new URL(url).pathname);
+    assert.deepEqual([shown.slice(1).join(' '), told], [tabs, expected], text);
+  };
+  const staying: Case[] = [
+    ['Question', '*/start', 'dom-structure, confirm Sure?'],
+    ['Download', '*/start', 'dom-structure, notes.txt'],
+    ['Print', '*/start', 'dom-structure, Start.pdf'],
+  ];
+  const leading: Case[] = [
+    ['Same tab', '*/next', 'navigation'],
+    ['Other site', '*/next', 'navigation'],
+    ['Early', '*/next', 'navigation'],
+    ['New tab', '/start */new', 'tab-change'],
+    ['Popup', '/start */popup', 'tab-change'],
+    ['Close', '', 'tab-change'],
+  ];
+  await together(...staying.map(check));
+  // It ends with the first sign of another page, however slow the machine is.
+  runtime.postClickNavProbeMs = 30_000;
+  await together(...leading.map(check));
+  runtime.postClickNavProbeMs = DEFAULT_TUNING.postClickNavProbeMs;
+});
+
+test('an element that is no longer the one that the agent saw is not clicked', async () => {
+  const { ask, run } = agent;
+  const click = async (session: string, index: number) =>
+    (await ask('click', session, { index, waitForDownload: false })).body.errorCode;
+  const { find, evaluate } = await open('replaced', '/count');
+  for (const look of [{}, { includeSnapshot: false, includeDomDocument: false }]) {
+    await run('observe', 'replaced', look);
+    const { index } = find('Count');
+    // Another one of the same look stands in its place.
+    await evaluate('document.body.innerHTML = document.body.innerHTML');
+    assert.equal(await click('replaced', index), 'STALE_ELEMENT_REFERENCE');
+  }
+  assert.equal(await evaluate('document.querySelector("[data-count]")'), null);
+
+  const { entry, ...page } = await open('frame', '/frame');
+  await run('observe', 'frame');
+  const { index, sessionId } = page.find('Count');
+  // The frame keeps its session, and its new process may give the same ids to other elements.
+  await page.evaluate(`frame.src = '//c.localhost:' + location.port + '/count'`);
+  await run('settle', 'frame');
+  assert.ok(entry.targetManager.sessions.has(sessionId!));
+  assert.equal(await click('frame', index), 'STALE_ELEMENT_REFERENCE');
+  assert.equal(await page.evaluate('document.querySelector("[data-count]")', sessionId), null);
+});
+
+test('a click in a tab behind takes neither the keyboard nor the pointer from the user', async () => {
+  const { run, engine, state } = agent;
+  const window = state.window!;
+  const ui = window.webContents;
+  await ui.loadURL(
+    'data:text/html,<textarea autofocus></textarea><script>moves = 0; onmousemove = () => { moves += 1 }</script>',
+  );
+  const person = actIn(window, engine.test);
+  await person.move(40, 30);
+  for (const isDown of [true, false]) await person.button(isDown);
+  const { find, evaluate } = await open('behind', '/count');
+  await run('observe', 'behind');
+  const moves = await ui.executeJavaScript('moves');
+  let isClicking = true;
+  const clicking = run('click', 'behind', { index: find('Count').index, waitForDownload: false }).finally(() => {
+    isClicking = false;
+  });
+  let typed = '';
+  while (isClicking) {
+    const letter = 'abcdefghij'[typed.length % 10]!;
+    await person.key(letter);
+    typed += letter;
+  }
+  await clicking;
+  assert.equal(await evaluate('document.querySelector("button").dataset.count'), '1');
+  assert.deepEqual(await ui.executeJavaScript('[document.querySelector("textarea").value, moves]'), [typed, moves]);
+});
