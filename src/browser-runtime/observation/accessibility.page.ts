@@ -18,9 +18,9 @@ export const TO_ASK = -2;
  * Runs in a page with the console's own functions, which give roles and names as the engine's accessibility tree has them.
  * To ask for the tree takes ten times as long: most of it is texts and lines. The states of plain elements follow from their
  * markup; fields and what has a value of its own are left to the engine. Gives a function that tells the facts as long as
- * the page still has the same elements, and ends the reading.
+ * the page still has the same elements, and ends the reading; null when that would take too long.
  */
-export function readAccessibility(untold: number, toAsk: number): () => PageAccessibility | null {
+export function readAccessibility(untold: number, toAsk: number): (() => PageAccessibility | null) | null {
   const { getAccessibleRole, getAccessibleName } = globalThis as unknown as {
     getAccessibleRole(element: Element): string | null;
     getAccessibleName(element: Element): string | null;
@@ -167,8 +167,12 @@ export function readAccessibility(untold: number, toAsk: number): () => PageAcce
   const roots: Node[] = [document];
   const nothing: Around = { isHidden: false, isDisabled: false, lists: 0, groups: 0 };
   const open = [{ element: document.documentElement, outer: nothing }];
+  let since = 0;
   // Scripts can nest elements deeper than calls can go.
   for (let next = open.pop(); next; next = open.pop()) {
+    // The first question has the tree brought up to date. When the engine keeps none, each of them does.
+    if (tags.length === 1) since = performance.now();
+    if (tags.length === 21 && performance.now() - since > 200) return null;
     const { element, outer } = next;
     const tag = element.localName;
     const role = element.getAttribute('role');

@@ -96,6 +96,8 @@ export const captureOperations = {
   ): Promise<AccessibilitySummary> {
     client.send('Accessibility.enable', undefined, sessionId).catch(() => {});
     if (captured) {
+      // The engine keeps a tree from the first question on. Without one it makes a new one for each element's role.
+      client.send('Accessibility.getRootAXNode', {}, sessionId).catch(() => {});
       const summary = await accessibilityOfCapture(client, sessionId, captured).catch((error) => {
         // A page that hangs would keep its tree back as well.
         if (error?.code === 'CDP_COMMAND_TIMEOUT') throw error;
