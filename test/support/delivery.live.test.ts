@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { BrowserWindow, MessageBoxOptions } from '../../src/engine/contract.js';
@@ -152,6 +152,7 @@ test('what the backend takes too long to confirm can be sent again and arrives o
   );
   await messages.discardMessage({ clientMessageId });
   assert.deepEqual((await post()).messages, {});
+  assert.deepEqual(readdirSync(join(home, 'support', 'stand-in')), ['post.json']);
 });
 
 test('what the user declines is gone on both sides, at the latest when the backend is back', async (t) => {

@@ -74,25 +74,19 @@ def save(post):
     temporary.replace(folder / "post.json")
 
 
-def keep(sources):
-    """Takes copies of its own under these names, all or none: the shell deletes what it has handed over."""
+def keep(source, name):
+    """Takes a copy of its own: the shell deletes what it has handed over."""
     folder.mkdir(parents=True, exist_ok=True)
-    try:
-        for name, source in sources.items():
-            shutil.copyfile(source, folder / name)
-    except OSError:
-        drop(sources)
-        raise
-    return [{"file": name, "bytes": (folder / name).stat().st_size} for name in sources]
+    shutil.copyfile(source, folder / name)
+    return {"file": name, "bytes": (folder / name).stat().st_size}
 
 
-def drop(names):
-    for name in names:
-        (folder / name).unlink(missing_ok=True)
-
-
-def drop_files(row):
-    drop(file["file"] for file in row["files"])
+def sweep():
+    """Deletes copies that no entry names: of what was called off or replaced, of calls that failed or were cut short."""
+    named = {file["file"] for rows in load().values() for row in rows.values() for file in row["files"]}
+    for path in folder.glob("*"):
+        if path.name not in named | {"post.json"}:
+            path.unlink()
 
 
 def item_of(id, row):
@@ -118,14 +112,11 @@ def enqueue_diagnostic(post, report):
         return 409, {"detail": "Queued for another account"}
     row = post["diagnostics"].get(id)
     if not row or row["state"] != "SENT":
-        if row:
-            # The user may have chosen less this time.
-            drop_files(row)
         logs = [home / "logs" / name for name in report["logNames"]] if report["includeLogs"] else []
-        sources = {f"{id}-{log.name}": log for log in logs if log.is_file()}
+        files = [keep(log, f"{id}-{log.name}") for log in logs if log.is_file()]
         if report["dumpPath"]:
-            sources[f"{id}.dmp"] = report["dumpPath"]
-        row = {"state": "PAUSED", "report": report, "files": keep(sources)}
+            files.append(keep(report["dumpPath"], f"{id}.dmp"))
+        row = {"state": "PAUSED", "report": report, "files": files}
         post["diagnostics"][id] = row
         save(post)
     return 200, {**item_of(id, row), "accountBinding": binding}
@@ -139,7 +130,6 @@ def move_diagnostic(post, id, move):
         sent = sum(other["state"] == "SENT" for other in post["diagnostics"].values())
         row.update(state="SENT", serverMessageId=str(FIRST_MESSAGE_ID + sent))
     elif row["state"] == "PAUSED":
-        drop_files(row)
         row.update(state="CANCELLED", report=None, files=[])
     save(post)
     return 200, item_of(id, row)
@@ -147,26 +137,22 @@ def move_diagnostic(post, id, move):
 
 def enqueue_message(post, message):
     id = message["clientMessageId"]
-    attachments = message["attachments"]
-    files = keep({secrets.token_hex(16): attachment["localPath"] for attachment in attachments})
-    row = {"text": message["text"], "files": files}
-    for file, attachment in zip(files, attachments):
-        file["name"] = attachment["originalName"]
+    files = []
+    for attachment in message["attachments"]:
+        name = attachment["originalName"]
+        file = keep(attachment["localPath"], secrets.token_hex(16))
         if hashlib.sha256((folder / file["file"]).read_bytes()).hexdigest() != attachment["sha256"]:
-            drop_files(row)
-            return 422, {"detail": f"{file['name']} is not what was picked"}
+            return 422, {"detail": f"{name} is not what was picked"}
+        files.append({**file, "name": name})
     # It comes again when the answer was lost, and the user may have changed it since.
-    discard_message(post, id)
-    post["messages"][id] = row
+    post["messages"][id] = {"text": message["text"], "files": files}
     save(post)
     return 200, {"clientMessageId": id, "state": "QUEUED"}
 
 
 def discard_message(post, id):
-    message = post["messages"].pop(id, None)
-    if not message:
+    if not post["messages"].pop(id, None):
         return 404, {"detail": "No such message"}
-    drop_files(message)
     save(post)
     return 200, {"clientMessageId": id, "state": "CANCELLED"}
 
@@ -175,30 +161,32 @@ def answer(method, target, body, proof):
     """The status and the JSON value for a call of the shell; all others are turned away."""
     if not is_from_shell(method, target, body, proof):
         return 403, {"detail": "Only the shell may ask for this"}
-    try:
-        return serve(method, urlsplit(target).path, body)
-    except OSError as error:
-        # A file that is gone, or a full disk.
-        return 500, {"detail": str(error)}
+    with lock:
+        try:
+            return serve(method, urlsplit(target).path, body)
+        except OSError as error:
+            # A file that is gone, or a full disk.
+            return 500, {"detail": str(error)}
+        finally:
+            sweep()
 
 
 def serve(method, path, body):
     rest = [unquote(part) for part in path.removeprefix(DIAGNOSTICS).removeprefix(ATTACHMENTS).split("/")]
-    with lock:
-        post = load()
-        match [method, path.startswith(DIAGNOSTICS), *rest]:
-            case ["GET", True, "preview"]:
-                return 200, preview()
-            case ["POST", True, "enqueue"]:
-                return enqueue_diagnostic(post, json.loads(body))
-            case ["POST", True, "status"]:
-                ids = json.loads(body)["diagnosticIds"]
-                rows = post["diagnostics"]
-                return 200, {"items": [item_of(id, rows.get(id) or {"state": "MISSING"}) for id in ids]}
-            case ["POST", True, id, ("retry" | "discard") as move]:
-                return move_diagnostic(post, id, move)
-            case ["POST", False, "enqueue"]:
-                return enqueue_message(post, json.loads(body))
-            case ["DELETE", False, "messages", id]:
-                return discard_message(post, id)
+    post = load()
+    match [method, path.startswith(DIAGNOSTICS), *rest]:
+        case ["GET", True, "preview"]:
+            return 200, preview()
+        case ["POST", True, "enqueue"]:
+            return enqueue_diagnostic(post, json.loads(body))
+        case ["POST", True, "status"]:
+            ids = json.loads(body)["diagnosticIds"]
+            rows = post["diagnostics"]
+            return 200, {"items": [item_of(id, rows.get(id) or {"state": "MISSING"}) for id in ids]}
+        case ["POST", True, id, ("retry" | "discard") as move]:
+            return move_diagnostic(post, id, move)
+        case ["POST", False, "enqueue"]:
+            return enqueue_message(post, json.loads(body))
+        case ["DELETE", False, "messages", id]:
+            return discard_message(post, id)
     return 404, {"detail": "No such service"}
