@@ -10,6 +10,14 @@ export interface ScriptedClear {
 
 export type FieldBox = { ok: true; x: number; y: number; width: number; height: number } | { ok: false; error: string };
 
+/** Runs in a page and selects the text of the field that has the keyboard, so that the next one takes its place. */
+export function selectFieldText(find: typeof quorDeepActiveElementInfo): boolean {
+  const el = find().el as (HTMLElement & { select?(): void }) | null;
+  if (!el?.select || !el.matches(':read-write')) return false;
+  el.select();
+  return true;
+}
+
 /** Runs in a page and empties the field that has the keyboard, unless an editor keeps its text. */
 export function clearField(find: typeof quorDeepActiveElementInfo, setValue: typeof setNativeValue): ScriptedClear {
   // quor-clear-active-text-field

@@ -68,27 +68,36 @@ export async function giveFocus(runtime: ElectronBrowserRuntime, target: FocusTa
 }
 
 async function focusNode(runtime: ElectronBrowserRuntime, { entry, element, guard }: FocusTarget): Promise<GivenFocus> {
+  const { client } = entry;
   const { index, sessionId } = element;
-  const backendNodeId = Number(element.backendNodeId);
+  const node = { backendNodeId: Number(element.backendNodeId) };
   // Measured now: since the last look, another element may have come to where this one was.
-  const point = await runtime._backendNodeClickGeometry(entry, element, sessionId).catch(() => null);
-  const at = point && { x: point.x, y: point.y, clickPointSource: point.source };
+  const measure = () => runtime._backendNodeClickGeometry(entry, element, sessionId).catch(() => null);
+  let point = runtime.operatingVisuals ? await measure() : null;
   if (point) {
     const { width, height } = point.rect;
     await runtime._cursorTo(entry, point.x, point.y, sessionId, { focus: true, w: width, h: height });
   }
   try {
     guard();
-    await entry.client.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }, sessionId);
-    await entry.client.send('DOM.focus', { backendNodeId }, sessionId);
-    return { method: 'dom-focus', ...at };
+    // A session takes its commands in order. Nobody presses there, so the point need not wait until all stands still.
+    const [, , metrics, content] = await Promise.all([
+      client.send('DOM.scrollIntoViewIfNeeded', node, sessionId),
+      client.send('DOM.focus', node, sessionId),
+      point ? null : client.send('Page.getLayoutMetrics', undefined, sessionId),
+      point ? null : client.send('DOM.getContentQuads', node, sessionId),
+    ]);
+    if (!point && metrics) {
+      const viewport = runtime._viewportFromLayoutMetrics(metrics);
+      point = runtime._clickGeometryFromQuads(content?.quads, viewport, 'contentQuads');
+    }
+    return { method: 'dom-focus', ...placeOf(point) };
   } catch {
     // Some things only give the keyboard to a part of them, when they are pressed.
   }
+  point ??= await measure();
   if (!point) {
-    const message =
-      `Element index ${index} is stale or has no actionable geometry. ` +
-      'Observe again and use a fresh element index.';
+    const message = `Element index ${index} is stale or has no actionable geometry. Observe again and use a fresh element index.`;
     throw runtime._staleElementError(index, message, 'type');
   }
   const hit = await runtime._hitTestBackendNode(entry, element, point.x, point.y, sessionId);
@@ -96,7 +105,11 @@ async function focusNode(runtime: ElectronBrowserRuntime, { entry, element, guar
   await runtime._dispatchClickSequence(entry, point.x, point.y, sessionId, guard);
   const isFocused = await runtime._elementHasFocus(entry, element, sessionId).catch(() => false);
   if (!isFocused) throw new Error(`Mouse focus did not focus element index ${index}`);
-  return { method: 'mouse-click', ...at };
+  return { method: 'mouse-click', ...placeOf(point) };
+}
+
+function placeOf(point: { x: number; y: number; source: string } | null): Omit<GivenFocus, 'method'> {
+  return point ? { x: point.x, y: point.y, clickPointSource: point.source } : {};
 }
 
 async function focusListed(runtime: ElectronBrowserRuntime, target: FocusTarget): Promise<GivenFocus> {

@@ -1,15 +1,19 @@
+import { quorDeepActiveElementInfo } from '../../base/active-element.page.js';
+import { callText } from '../../base/page-script.js';
 import { errorText, textOf } from '../../base/text.js';
 import type { ObservedElement } from '../dom/index.js';
 import { EVENT_TYPES } from '../events/event-types.js';
 import { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
+import { evaluateValue } from './active-element.js';
 import type { FieldClearResult } from './field-clearing.js';
+import { selectFieldText } from './field-clearing.page.js';
 import { type FocusTarget, type GivenFocus, giveFocus } from './focus.js';
 import type { FrameworkEventReport } from './framework-events.page.js';
 import type { ActionGuard } from './keys.js';
 import type { AutocompleteTypingInfo, TypingReadback } from './readback.js';
-import { hasNode, type TypedElement, type TypingMode } from './typing.js';
+import { hasNode, type TextInputResult, type TypedElement, type TypingMode } from './typing.js';
 
 type Params = Record<string, unknown>;
 
@@ -105,7 +109,8 @@ export const typeOperations = {
     const guard = this._entryActionLease(entry, params, 'type');
     guard();
     const clear = params.clear === true ? await this._clearActiveTextField(entry.client, sessionId, guard) : null;
-    const { entered, frameworkEvents } = await enterText(this, { entry, element: {}, text, params, guard }, sessionId);
+    const entered = await enterText(this, { entry, element: {}, text, params, guard }, sessionId);
+    const frameworkEvents = await tellOfText(this, entry, sessionId);
     if (params.preserveSelectorMap !== true) entry.selectorMap.clear('type');
     return {
       typed: null,
@@ -149,10 +154,13 @@ async function typeIntoElement(runtime: ElectronBrowserRuntime, typing: Typing):
   const { sessionId } = element;
   const { method, ...point } = await giveFocus(runtime, typing);
   guard();
-  const clears = params.clear !== false && runtime._typingMode(params, element) !== 'direct';
-  const clear = clears ? await clearElement(runtime, typing) : null;
-  const { entered, frameworkEvents } = await enterText(runtime, typing, sessionId);
-  const readback = await runtime._readbackTypingResult(entry.client, text, sessionId, params, element, guard);
+  const clear = await makeRoom(runtime, typing);
+  const entered = await enterText(runtime, typing, sessionId);
+  // The page does the one after the other.
+  const [frameworkEvents, readback] = await Promise.all([
+    tellOfText(runtime, entry, sessionId),
+    runtime._readbackTypingResult(entry.client, text, sessionId, params, element, guard),
+  ]);
   const autocomplete = await runtime._settleAutocompleteTyping(element, params);
   if (params.preserveSelectorMap !== true) entry.selectorMap.clear('type');
   return {
@@ -171,6 +179,19 @@ async function typeIntoElement(runtime: ElectronBrowserRuntime, typing: Typing):
   };
 }
 
+/** Null when the text goes beside the old one, or is assigned as a whole. */
+async function makeRoom(runtime: ElectronBrowserRuntime, typing: Typing): Promise<FieldClearResult | null> {
+  const { entry, element, text, params } = typing;
+  const mode = runtime._typingMode(params, element);
+  if (params.clear === false || mode === 'direct') return null;
+  // What is inserted at once takes the place of a selected text, which no framework can put back in between.
+  const isReplaced =
+    mode === 'fast' &&
+    text !== '' &&
+    (await evaluateValue(entry.client, callText(selectFieldText, quorDeepActiveElementInfo), element.sessionId));
+  return isReplaced ? { cleared: true, method: 'value' } : clearElement(runtime, typing);
+}
+
 async function clearElement(runtime: ElectronBrowserRuntime, typing: Typing): Promise<FieldClearResult> {
   const { entry, element, guard } = typing;
   const { sessionId } = element;
@@ -186,12 +207,12 @@ async function clearElement(runtime: ElectronBrowserRuntime, typing: Typing): Pr
   throw new Error(`Element index ${element.index} lost the focus while it was being emptied`);
 }
 
-/** Into what has the keyboard, which is told of its new text afterwards. */
+/** Into what has the keyboard. */
 async function enterText(
   runtime: ElectronBrowserRuntime,
   typing: { entry: WorkbenchEntry; element: TypedElement; text: string; params: Params; guard: ActionGuard },
   sessionId: string | undefined,
-) {
+): Promise<TextInputResult> {
   const { element, text, params, guard } = typing;
   const { client } = typing.entry;
   const entered = await runtime._inputText(client, text, sessionId, params, element, guard);
@@ -200,10 +221,16 @@ async function enterText(
     await runtime._assignActiveElementValue(client, text, sessionId);
   }
   guard();
-  const frameworkEvents: Partial<FrameworkEventReport> = await runtime
-    ._triggerActiveElementInputEvents(client, sessionId)
-    .catch((error) => ({ ok: false, error: errorText(error) }));
-  return { entered, frameworkEvents };
+  return entered;
+}
+
+async function tellOfText(
+  runtime: ElectronBrowserRuntime,
+  { client }: WorkbenchEntry,
+  sessionId: string | undefined,
+): Promise<Partial<FrameworkEventReport>> {
+  const report = runtime._triggerActiveElementInputEvents(client, sessionId);
+  return report.catch((error) => ({ ok: false, error: errorText(error) }));
 }
 
 /** What covers the field is not pressed: the click then reaches the field by a script. */

@@ -3,7 +3,7 @@ import type { ProtocolSession } from './connection.js';
 
 export { callText } from '../../../base/page-script.js';
 
-const OWN_WORLD = 'quor-engine';
+export const OWN_WORLD = 'quor-engine';
 
 /** The awaited JSON value of an expression; rejects with what it throws. */
 export async function evaluate(
