@@ -106,7 +106,8 @@ export class ElectronBrowserRuntime {
     this.eventBus.on(EVENT_TYPES.CDP_MESSAGE, ({ payload }) => {
       if (payload.method !== 'Runtime.bindingCalled' || payload.params.name !== REPORT_BINDING) return;
       const entry = this.workbenches.get(payload.id);
-      if (entry) this._takeOver(entry);
+      // The page can't tell a late press of the agent from the user's, of whom the engine tells too.
+      if (entry && !entry.client.isPressing) this._takeOver(entry);
     });
     this.eventBus.on(EVENT_TYPES.TAB_OPEN_REQUESTED, ({ payload: { id, sessionId }, timestamp }) => {
       const pendingTabOpen = { ...(id ? { sourceTabId: String(id) } : {}), requestedAt: timestamp };

@@ -8,7 +8,8 @@ let shell: RunningShell;
 let site: Site;
 before(async () => {
   site = await startSite({
-    '/pizza': `<title>Pizza</title><label>Name <input id="name" value="old"></label>
+    '/pizza': `<title>Pizza</title><form action="/eaten"><label>Name <input id="name" name="name" value="old"></label>
+      <select id="size" name="size"><option>Small<option>Large</select><button id="order">Order</button></form>
       <label>Code <input id="code" maxlength="3"></label>`,
   });
   shell = await startShell();
@@ -53,14 +54,21 @@ test('the agent opens, moves, lists and closes tabs beside the conversation, as 
   assert.equal(await say('Good morning.'), 'Good morning.');
 });
 
-test('the agent fills in fields, and tells when one holds something else', async () => {
+test('the agent fills in a form and sends it, and tells when a field holds something else', async () => {
   await say(`open ${site.url('/pizza')}`);
   const page = await say('look');
-  const indexOf = (id: string) => new RegExp(`\\[(\\d+)\\]<input id=${id}`).exec(page)![1];
+  const indexOf = (id: string) => new RegExp(`\\[(\\d+)\\]<\\w+ id=${id}`).exec(page)![1];
   assert.equal(await say(`type ${indexOf('name')} Ann Lee, 2nd floor`), 'Typed.');
   assert.match(await say(`type ${indexOf('code')} 12345`), /something else of it, with 3 characters/);
   if (process.env.QUOR_PICTURE) await shell.picture(process.env.QUOR_PICTURE);
   assert.match(await say('look'), /id=name .*value=Ann Lee, 2nd floor [\s\S]* id=code .*value=123 /);
+
+  assert.equal(await say(`choose ${indexOf('size')} Large`), 'Chosen: Large');
+  assert.match(await say(`submit ${indexOf('order')}`), /^Not sent: .* did not match the requested text/);
+  assert.equal(await say(`type ${indexOf('code')} 123`), 'Typed.');
+  assert.equal(await say(`submit ${indexOf('order')}`), 'Sent. The tab shows: /eaten');
+  const orders = site.requests.filter((request) => request.includes('/eaten'));
+  assert.deepEqual(orders, ['GET /eaten?name=Ann+Lee%2C+2nd+floor&size=Large']);
 });
 
 test('a turn that its backend leaves open ends by itself', async () => {

@@ -16,8 +16,13 @@ reload
 look
 read
 type N TEXT
+choose N TEXT
+submit N
 tabs
 close N"""
+
+# By page: what was typed there, by the number of the field.
+typed = {}
 
 
 class Refused(Exception):
@@ -48,7 +53,12 @@ class Turn:
             raise Refused("You have taken over, so I stopped.")
         if result.get("blocked"):
             raise Refused("The page wants to know that a person is there. Please show it.")
+        if action == "type":
+            typed.setdefault(self.page(), {})[int(params["index"])] = params["text"]
         return result
+
+    def page(self):
+        return tuple(self.token[part] for part in ("sessionId", "activeTabId", "viewEpoch", "documentRevision"))
 
     def act_on(self, number, action, **params):
         """An element keeps its number, but the browser's list of them goes with what is done to the page."""
@@ -129,6 +139,24 @@ def type_text(turn, request):
     return f"The field has made something else of it, with {readback['actualTextLength']} characters."
 
 
+def choose(turn, request):
+    number, _, text = request.partition(" ")
+    return f"Chosen: {turn.act_on(number, 'select', text=text)['text']}"
+
+
+def submit(turn, number):
+    """What was typed is typed once more, since the browser vouches only for what it has seen written."""
+    turn.act("observe")
+    fields = [{"index": index, "text": text} for index, text in typed.get(turn.page(), {}).items()]
+    if not fields:
+        turn.act("click", index=number)
+        return "I have typed nothing there, so I only pressed it."
+    result = turn.act("formSubmit", fields=fields, submit={"index": number})
+    if result["status"] != "completed":
+        return f"Not sent: {result['error']}"
+    return f"Sent. The tab shows: {turn.act('settle')['title'] or 'a page without a title'}"
+
+
 def list_tabs(turn):
     tabs = turn.act("listTabs")["tabs"]
     return "\n".join(f"{tab['tabId']}  {tab['title']}  {tab['url']}" for tab in tabs) or "No tab is open."
@@ -140,7 +168,14 @@ def close_tab(turn, number):
 
 
 COMMANDS = {"back": back, "forward": forward, "reload": reload, "look": look, "read": read, "tabs": list_tabs}
-COMMANDS_WITH_ARGUMENT = {"open": open_address, "go": go, "type": type_text, "close": close_tab}
+COMMANDS_WITH_ARGUMENT = {
+    "open": open_address,
+    "go": go,
+    "type": type_text,
+    "choose": choose,
+    "submit": submit,
+    "close": close_tab,
+}
 
 
 def answer(text, session):

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { callText } from '../../base/page-script.js';
+import { PRESSES } from '../cdp/debugger-client.js';
 import { firstText, sessionKey } from '../rpc-request.js';
 import { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
@@ -19,8 +20,6 @@ const SETTLE_POLL_MS = 50;
 /** What a page at work may take to answer, however short the wait was meant to be. */
 const SHORTEST_LOOK_MS = 1000;
 
-/** Without notice the page takes them for the user's, who would seem to take over. */
-const PRESSES = new Set<unknown>(['mousePressed', 'touchStart']);
 /** Sent on a tab's session, they end every page of the shell. */
 const ENDING_COMMANDS = new Set(['Browser.close', 'Browser.crash', 'Browser.crashGpuProcess']);
 
@@ -117,6 +116,7 @@ export const hostActionOperations = {
     const isForeign = targetId && entry.targetManager.isForeignTarget(String(targetId));
     if (isForeign) throw this._tabNotFoundError(targetId, 'cdp');
     assertAllowed();
+    // Without notice the page takes them for the user's, who would seem to take over.
     if (PRESSES.has(type) && /^Input\./.test(method)) {
       await this._markActingOn(entry.client, sessionId);
       assertAllowed();

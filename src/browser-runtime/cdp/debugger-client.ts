@@ -18,6 +18,9 @@ const UNGUARDED_LOAD = 'Network.loadNetworkResource';
 /** What the client uses of a tab's page. */
 export type DebuggedContents = Pick<WebContents, 'isDestroyed' | 'debugger'>;
 
+export const PRESSES: ReadonlySet<unknown> = new Set(['mousePressed', 'touchStart']);
+const RELEASES: ReadonlySet<unknown> = new Set(['mouseReleased', 'touchEnd', 'touchCancel']);
+
 export interface DebuggerClientOptions {
   /** The tab's id. */
   id: string;
@@ -37,6 +40,8 @@ export class DebuggerClient {
   readonly commandTimeoutMs: number;
   attached = false;
   closed = false;
+  /** From a press by this client until the page has had its release. It may wait for seconds until the user pauses. */
+  isPressing = false;
   #webContents: DebuggedContents | null;
   #eventBus: BrowserRuntimeEventBus | undefined;
   readonly #aroundPicture: DebuggerClientOptions['aroundPicture'];
@@ -79,6 +84,8 @@ export class DebuggerClient {
       { method },
     );
     const send = () => channel.sendCommand(method, { ...limits, ...params }, sessionId || undefined);
+    const { type = '' } = (params ?? {}) as { type?: unknown };
+    if (PRESSES.has(type)) this.isPressing = true;
     let timer: NodeJS.Timeout | undefined;
     try {
       return await Promise.race([
@@ -87,8 +94,12 @@ export class DebuggerClient {
           timer = setTimeout(() => reject(timeout), timeoutMs);
         }),
       ]);
+    } catch (error) {
+      if (PRESSES.has(type)) this.isPressing = false;
+      throw error;
     } finally {
       clearTimeout(timer);
+      if (RELEASES.has(type)) this.isPressing = false;
     }
   }
 
