@@ -13,6 +13,8 @@ export function drawHighlights(boxes: HighlightBox[], color: string, layer: type
   const id = '__quor_browser_runtime_highlights';
   document.getElementById(id)?.remove();
   const place = (left: number, top: number) => ({ position: 'absolute', left: `${left}px`, top: `${top}px` });
+  // A picture, since whoever looks at the page next takes what has a colour of its own for a cover.
+  const ground = (shade: string) => `linear-gradient(${shade} 0 0)`;
   const label = ({ index, top }: HighlightBox) => {
     const element = layer({
       // At the top of the page there is no room above the box.
@@ -22,7 +24,7 @@ export function drawHighlights(boxes: HighlightBox[], color: string, layer: type
       height: '18px',
       padding: '0 4px',
       'border-radius': '4px',
-      background: color,
+      background: ground(color),
       color: '#fff',
       font: 'bold 12px/18px Inter, system-ui, sans-serif',
       'text-align': 'center',
@@ -49,7 +51,7 @@ export function drawHighlights(boxes: HighlightBox[], color: string, layer: type
           border: `2px solid ${color}`,
           'border-radius': '4px',
           'box-shadow': '0 0 6px rgba(0, 0, 0, .25)',
-          background: 'rgba(14, 165, 233, .08)',
+          background: ground('rgba(14, 165, 233, .08)'),
         },
         label(box),
       ),

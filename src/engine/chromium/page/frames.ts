@@ -7,7 +7,9 @@ import { watchInput } from '../input/watch-input.page.js';
 import type { KnownFrames, RequestingPage } from '../partition/known-frames.js';
 import { FILES_HOST } from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
-import { callText } from '../protocol/page-script.js';
+import { callText, evaluate } from '../protocol/page-script.js';
+import { countFramesInView } from './joined-picture.page.js';
+import { nextFrameDrawn } from './painting.page.js';
 import { pageWorld, type WorldReport } from './world.page.js';
 
 const WORLD = 'quor-engine';
@@ -37,7 +39,8 @@ export interface FramesOptions {
  */
 export class Frames {
   readonly #options: FramesOptions;
-  readonly #children = new Set<ProtocolSession>();
+  /** Each with the session of the document that shows it. */
+  readonly #children = new Map<ProtocolSession, ProtocolSession>();
   #seesFocused = false;
 
   constructor(options: FramesOptions) {
@@ -74,7 +77,7 @@ export class Frames {
       known.add(targetInfo.targetId, page, targetInfo.url);
       child.post('Page.enable');
       child.post('Runtime.enable');
-      this.#children.add(child);
+      this.#children.set(child, session);
       child.onEnd(() => this.#children.delete(child));
       if (this.#seesFocused) this.#tellFocused(child);
       this.enter(child).catch(() => {
@@ -97,10 +100,30 @@ export class Frames {
     return this.#children.size > 0;
   }
 
+  /** Resolves once the frames of other sites that are in view have been drawn. They are apart from what shows them. */
+  async drawn(within: ProtocolSession): Promise<void> {
+    const inside = [...this.#children].filter(([, around]) => around === within);
+    if (!inside.length) return;
+    let left = Number(await evaluate(within, callText(countFramesInView)));
+    await new Promise<void>((resolve) => {
+      const note = () => {
+        left -= 1;
+        if (left <= 0) resolve();
+      };
+      if (left <= 0) resolve();
+      // One that is out of view never answers.
+      for (const [frame] of inside) {
+        evaluate(frame, callText(nextFrameDrawn))
+          .then(() => this.drawn(frame))
+          .then(note, note);
+      }
+    });
+  }
+
   /** Makes the frames of other sites see themselves focused, or no longer. */
   seeFocused(on: boolean): void {
     this.#seesFocused = on;
-    for (const child of this.#children) this.#tellFocused(child);
+    for (const child of this.#children.keys()) this.#tellFocused(child);
   }
 
   #tellFocused(child: ProtocolSession): void {

@@ -37,6 +37,15 @@ export interface PagePart {
   height: number;
 }
 
+/** Of other sites. */
+export function countFramesInView(): number {
+  return [...document.querySelectorAll('iframe')].filter((frame) => {
+    const { left, top, right, bottom } = frame.getBoundingClientRect();
+    const isInView = right > 0 && bottom > 0 && left < innerWidth && top < innerHeight;
+    return isInView && frame.clientWidth && frame.clientHeight && !frame.contentDocument;
+  }).length;
+}
+
 /** Frames of other sites that lie outside the viewport, in places of the document. Chromium doesn't draw them there. */
 export function undrawnFrames(): { frames: PagePart[]; scrolled: [x: number, y: number] } {
   const mostFrames = 20;

@@ -79,7 +79,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly toldTargets = new Set<string>();
   readonly #browser: Browser;
   readonly #bridge: PageBridge | null;
-  readonly #frames: Frames;
+  readonly frames: Frames;
   readonly #link: PageLink;
   #destroyed = false;
   #crashed = false;
@@ -165,7 +165,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     browser.permissions.watch(this);
     this.input = new PageInput(this, browser);
     this.on('did-navigate', () => this.entrance.documentChanged());
-    this.#frames = new Frames({
+    this.frames = new Frames({
       entrance: this.entrance,
       install: (session, world) => {
         browser.permissions.install(this, session, world);
@@ -181,7 +181,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       hear: (report, session, contextId) =>
         hearWorld(this, browser, report, { session, contextId, isRoot: session === this.#session }),
     });
-    this.inputFocus = new PageFocus(this, this.#frames, this.entrance, () => browser.window.isMinimized);
+    this.inputFocus = new PageFocus(this, this.frames, this.entrance, () => browser.window.isMinimized);
     this.once('did-stop-loading', () => {
       this.surface.isNew = false;
       this.restyle();
@@ -260,7 +260,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.partition.protocol.install(session);
     reachLocalFiles(session, this.targetId, this.isTrusted);
     this.#bridge?.install(session);
-    return this.#frames.enter(session);
+    return this.frames.enter(session);
   }
 
   #hear(report: HostReport): void {
@@ -275,7 +275,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     else {
       const wasFirst = this.navigation.isFirstOfPopup;
       this.navigation.hearFrame(report);
-      if (wasFirst && !this.navigation.isFirstOfPopup) this.run((session) => this.#frames.catchUp(session));
+      if (wasFirst && !this.navigation.isFirstOfPopup) this.run((session) => this.frames.catchUp(session));
     }
   }
 

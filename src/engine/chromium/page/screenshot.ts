@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { Host } from '../host/host.js';
 import type { ProtocolSession } from '../protocol/connection.js';
@@ -14,6 +15,7 @@ import type { Page } from './page.js';
 
 type Request = Protocol.Page.CaptureScreenshotRequest;
 
+const LATEST_FRAMES_MS = 1000;
 /** In pixels. Of a page without an end, the beginning will do. */
 const LONGEST_EDGE = 32_000;
 const MOST_PIXELS = 2 ** 25;
@@ -39,7 +41,15 @@ export async function takeScreenshot(
   { clip, captureBeyondViewport, ...form }: Request,
   session: ProtocolSession,
 ): Promise<Protocol.Page.CaptureScreenshotResponse> {
-  const take = (request: Request) => page.painting.during(() => session.send('Page.captureScreenshot', request));
+  const inPage = (script: string) => page.ask((own) => evaluateApart(own, page.targetId, script));
+  const take = (request: Request) =>
+    page.painting.during(async () => {
+      if (page.frames.hasForeign) {
+        const drawn = page.ask((own) => page.frames.drawn(own)).catch(() => {});
+        await Promise.race([drawn, sleep(LATEST_FRAMES_MS, undefined, { ref: false })]);
+      }
+      return session.send('Page.captureScreenshot', request);
+    });
   const viewport = emulated.get(page);
   if (!clip && !captureBeyondViewport && !viewport) return take(form);
   const zoom = page.getZoomFactor();
@@ -61,8 +71,6 @@ export async function takeScreenshot(
   if (size.width <= largest.width && size.height <= largest.height) return takePart(area, form);
   size.height = Math.min(size.height, LONGEST_EDGE, Math.floor(MOST_PIXELS / size.width));
 
-  // In the page's own process: joining takes a while, and the window must not stand still for it.
-  const inPage = (script: string) => page.ask((own) => evaluateApart(own, page.targetId, script));
   const tiles: Tile[] = [];
   const cover = async (region: Area, prepare?: (piece: Area) => Promise<unknown>) => {
     for (const piece of pieces(region, largest.width / scale, largest.height / scale)) {
@@ -75,6 +83,7 @@ export async function takeScreenshot(
   const { frames, scrolled } = (await inPage(callText(undrawnFrames))) as ReturnType<typeof undrawnFrames>;
   for (const frame of frames) await cover(frame, (piece) => inPage(callText(showPart, piece)));
   if (frames.length) await inPage(callText(scrollBack, ...scrolled));
+  // In the page's own process: it takes a while, and the window must not stand still for it.
   const join = callText(joinTiles, tiles, size, { format: form.format ?? 'png', quality: form.quality });
   return { data: String(await inPage(join)) };
 }
