@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { type Site, startSite } from '../../harness/site.js';
 import { type Agent, listBySelectors, startAgent } from '../agent.js';
+import { frameworkPages } from '../frameworks.js';
 
 /** The same lists in the page itself, in a closed shadow tree and in a frame of another site. */
 const LISTS = `<title>Lists</title><div id="host"></div><script>
@@ -43,10 +44,29 @@ const LISTS = `<title>Lists</title><div id="host"></div><script>
   };
 </script>`;
 
+const FRAMEWORKS = `<title>Frameworks</title><div id="react"></div><div id="vue"></div>
+  <script src="/react.js"></script><script src="/vue.js"></script><script>
+  const { createElement: h, useState } = React;
+  const options = ['Red', 'Blue'].map((name) => h('option', { key: name }, name));
+  const App = () => {
+    const [colour, setColour] = useState('Red');
+    return h("div", null,
+      h('select', { 'aria-label': 'React', value: colour, onChange: ({ target }) => setColour(target.value) }, options),
+      h('select', { 'aria-label': 'Fixed', value: 'Red', onChange() {} }, options), h('output', null, colour));
+  };
+  ReactDOM.createRoot(react).render(h(App));
+  Vue.createApp({
+    data: () => ({ colour: 'Red' }),
+    template: '<select aria-label="Vue" v-model="colour"><option>Red</option><option>Blue</option></select><output>{{ colour }}</output>',
+  }).mount('#vue');
+</script>`;
+
 let agent: Agent;
 let site: Site;
 before(async () => {
   site = await startSite({
+    ...frameworkPages,
+    '/frameworks': FRAMEWORKS,
     '/lists': LISTS,
     '/around': `<iframe id="other" width="900" height="600"></iframe><script>
       other.src = 'http://b.localhost:' + location.port + '/lists'</script>`,
@@ -146,4 +166,12 @@ test('a list that only the page lists is used too, and one that leads to another
   assert.equal((await choose('Language', 'de')).result.text, 'de');
   await run('settle', 'goes');
   assert.equal((await run('evaluate', 'goes', { expression: '() => location.pathname' })).value, '/de');
+});
+
+test('a list that a framework controls takes a choice, or says that its page has put it back', async () => {
+  const { choose } = await open('frameworks', '/frameworks');
+  for (const name of ['React', 'Vue']) assert.equal((await choose(name, 'Blue')).result?.text, 'Blue');
+  assert.match((await choose('Fixed', 'Blue')).error, /selection reverted by page framework/);
+  const expression = '() => Array.from(document.querySelectorAll("output"), (each) => each.textContent).join()';
+  assert.equal((await agent.run('evaluate', 'frameworks', { expression })).value, 'Blue,Blue');
 });

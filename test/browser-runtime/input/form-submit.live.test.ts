@@ -5,6 +5,7 @@ import { randomOf } from '../../harness/random.js';
 import { type Site, startSite } from '../../harness/site.js';
 import { together } from '../../harness/together.js';
 import { type Agent, startAgent } from '../agent.js';
+import { frameworkPages } from '../frameworks.js';
 
 const SWAPS = Number(process.env.SWAPS ?? 8);
 const SEED = Number(process.env.SWAP_SEED ?? 1);
@@ -56,6 +57,18 @@ const CASES: Record<string, [html: string, outcome: string]> = {
      <button onmousedown="this.append(document.createElement('span'))">Pay</button></form><p id="count">0</p>`,
     'to=Ann',
   ],
+  'a form of React': [
+    `<div id="root"></div><script src="/react.js"></script><script>
+      const { createElement: h, useState } = React;
+      const App = () => {
+        const [value, setValue] = useState('');
+        const onChange = ({ target }) => setValue(target.value);
+        return h('form', { action: '/pay', method: 'post' },
+          h('input', { name: 'to', 'aria-label': 'To', value, onChange }), h('button', null, 'Pay'));
+      };
+      ReactDOM.createRoot(root).render(h(App));</script>`,
+    'to=Ann',
+  ],
   'suggestions that come up': [
     `${field(`oninput="this.form.after(Object.assign(document.createElement('ul'), { role: 'listbox' }))"`)}${button}`,
     'FORM_SUBMIT_DOM_MUTATED',
@@ -94,6 +107,7 @@ before(async () => {
       response.writeHead(200, { 'Content-Type': 'text/html' }).end('<title>Thanks</title>Thanks');
     };
   site = await startSite({
+    ...frameworkPages,
     '/case': show((query) => `<title>Case</title>${Object.values(CASES)[Number(query.slice(1))]![0]}`),
     '/simple': show(field() + button),
     '/swapping': show(SWAPPING),

@@ -87,6 +87,18 @@ export function __quorCreateFormSubmitMutationState(
     return type === 'childList' ? moved.some(looksDynamic) : looksDynamic(target);
   };
 
+  /** React takes the name from a field and gives it back with each key, which is no change. */
+  const withoutReturns = (records: MutationRecord[]) => {
+    const seen = new Map<Node, Set<string>>();
+    return records.filter(({ type, target, attributeName, oldValue }) => {
+      if (type !== 'attributes' || !attributeName) return true;
+      const names = seen.get(target) ?? new Set();
+      const isFirst = !names.has(attributeName);
+      seen.set(target, names.add(attributeName));
+      return isFirst && oldValue !== (target as Element).getAttribute(attributeName);
+    });
+  };
+
   const state: Omit<FormSubmitMutationState, 'observer'> = {
     ok: true,
     changed: false,
@@ -102,7 +114,7 @@ export function __quorCreateFormSubmitMutationState(
           : root.isConnected,
       ),
     consume(records) {
-      for (const record of records) {
+      for (const record of withoutReturns(records)) {
         if (!isRelevant(record)) continue;
         const { type, attributeName, target } = record;
         const targetTag = elementOf(target)?.tagName.toLowerCase() ?? '';
@@ -115,7 +127,8 @@ export function __quorCreateFormSubmitMutationState(
   const observer = new MutationObserver((records) => state.consume(records));
   try {
     for (const root of roots) {
-      observer.observe(root, { subtree: true, childList: true, characterData: true, attributeFilter });
+      const changes = { childList: true, characterData: true, attributeFilter, attributeOldValue: true };
+      observer.observe(root, { subtree: true, ...changes });
     }
   } catch (error) {
     observer.disconnect();
