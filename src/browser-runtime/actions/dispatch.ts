@@ -80,13 +80,7 @@ function asFields(value: unknown): Fields {
 
 /** Looks the operation up at the call, so that one replaced on the host counts. */
 function perform(runtime: ElectronBrowserRuntime, { action, session, tabId, params }: ActionRequest): unknown {
-  const operation = (runtime as unknown as Record<string, ((...args: unknown[]) => unknown) | undefined>)[action];
-  if (!operation) {
-    throw new BrowserRuntimeError(
-      'ACTION_NOT_AVAILABLE',
-      `The browser action ${action} is not available in this build.`,
-    );
-  }
+  const operation = (runtime as unknown as Record<string, (...args: unknown[]) => unknown>)[action]!;
   const target = SESSION_ACTIONS.has(action) ? session : tabId;
   if (action === 'navigate') return operation.call(runtime, target, params.url, params);
   if (action === 'cdp') {

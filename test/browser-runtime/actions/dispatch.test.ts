@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ElectronBrowserRuntime } from '../../../src/browser-runtime/index.js';
+import { RPC_ACTIONS } from '../../../src/browser-runtime/rpc-actions.js';
 import type { CaptchaState } from '../../../src/browser-runtime/workbench-entry.js';
 import { until } from '../../harness/until.js';
 import { startTabs } from '../fake-tabs.js';
@@ -48,7 +49,7 @@ test('only the actions of the table can be reached', async () => {
     await assert.rejects(ask(action), { code: 'UNKNOWN_ACTION' }, action);
   }
   await assert.rejects(runtime.handleRpc(null as never), { code: 'UNKNOWN_ACTION' });
-  await assert.rejects(ask('savePdf'), { code: 'ACTION_NOT_AVAILABLE' });
+  for (const action of RPC_ACTIONS) assert.equal(typeof runtime[action as 'click'], 'function', action);
   assert.deepEqual([calls, runtime.workbenches.size], [[], 1]);
 });
 
