@@ -1,8 +1,12 @@
-/** What the person's pointer does on the glass over a view: it rests there, or what a protocol's mouse event says. */
+/**
+ * What the person's pointer does in the host page where a view lies: it rests on the glass, or what a protocol's mouse event
+ * says. The time is in milliseconds by the system's clock.
+ */
 export interface GlassReport {
   report: 'glass';
   view: number;
   event: GlassEvent | null;
+  at: number;
 }
 
 export interface GlassEvent {
@@ -10,7 +14,7 @@ export interface GlassEvent {
   x: number;
   y: number;
   modifiers: number;
-  button?: 'left' | 'middle' | 'right';
+  button?: 'none' | 'left' | 'middle' | 'right';
   buttons?: number;
   clickCount?: number;
   deltaX?: number;
@@ -32,35 +36,40 @@ export function glasses(tell: (report: GlassReport) => void) {
     wheel: 'mouseWheel',
   } as const;
 
+  const passOn = (view: number, element: HTMLElement, event: MouseEvent) => {
+    // The keyboard is to go where the press does, not into this page.
+    event.preventDefault();
+    const { left, top } = element.getBoundingClientRect();
+    const { altKey, ctrlKey, metaKey, shiftKey, buttons, detail } = event;
+    const { deltaX, deltaY } = event as WheelEvent;
+    const zoom = Number(document.documentElement.style.getPropertyValue('--zoom')) || 1;
+    const place = {
+      type: types[event.type as keyof typeof types],
+      x: (event.clientX - left) * zoom,
+      y: (event.clientY - top) * zoom,
+      modifiers: Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey),
+    };
+    const isHover = event.type === 'mousemove' && !buttons;
+    const button = isHover ? ('none' as const) : ((['left', 'middle', 'right'] as const)[event.button] ?? 'left');
+    const facts = event.type === 'wheel' ? { deltaX, deltaY } : { button, buttons, clickCount: detail };
+    const at = Date.now() - performance.now() + event.timeStamp;
+    tell({ report: 'glass', view, event: { ...place, ...facts }, at });
+  };
+  const hear = (element: HTMLElement, heard: (event: MouseEvent) => void) => {
+    for (const type of Object.keys(types)) element.addEventListener(type, heard as EventListener);
+    element.addEventListener('pointerdown', ({ pointerId }) => element.setPointerCapture(pointerId));
+    element.addEventListener('contextmenu', (event) => event.preventDefault());
+  };
+
   const make = (view: number) => {
     const pane = document.createElement('div');
     let resting: ReturnType<typeof setTimeout> | undefined;
-    const hear = (event: MouseEvent) => {
+    hear(pane, (event) => {
       clearTimeout(resting);
-      if (event.type === 'mousemove' && !event.buttons) {
-        resting = setTimeout(() => tell({ report: 'glass', view, event: null }), rest);
-        return;
-      }
-      // The keyboard is to go where the press does, not into this page.
-      event.preventDefault();
-      const { left, top } = pane.getBoundingClientRect();
-      const { altKey, ctrlKey, metaKey, shiftKey, buttons, detail } = event;
-      const { deltaX, deltaY } = event as WheelEvent;
-      const zoom = Number(document.documentElement.style.getPropertyValue('--zoom')) || 1;
-      const place = {
-        type: types[event.type as keyof typeof types],
-        x: (event.clientX - left) * zoom,
-        y: (event.clientY - top) * zoom,
-        modifiers: Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey),
-      };
-      const button = (['left', 'middle', 'right'] as const)[event.button] ?? 'left';
-      const facts = event.type === 'wheel' ? { deltaX, deltaY } : { button, buttons, clickCount: detail };
-      tell({ report: 'glass', view, event: { ...place, ...facts } });
-    };
-    for (const type of Object.keys(types)) pane.addEventListener(type, hear as EventListener);
-    pane.addEventListener('pointerdown', ({ pointerId }) => pane.setPointerCapture(pointerId));
+      if (event.type !== 'mousemove' || event.buttons) passOn(view, pane, event);
+      else resting = setTimeout(() => tell({ report: 'glass', view, event: null, at: Date.now() }), rest);
+    });
     pane.addEventListener('pointerleave', () => clearTimeout(resting));
-    pane.addEventListener('contextmenu', (event) => event.preventDefault());
     return pane;
   };
 
@@ -76,6 +85,11 @@ export function glasses(tell: (report: GlassReport) => void) {
 
   return {
     place,
+    /**
+     * When a page in the window gives way to the next, Chromium forgets for some milliseconds which views lie in the host
+     * page, and hands this page what is meant for any of them.
+     */
+    catchStrays: (view: number, frame: HTMLElement) => hear(frame, (event) => passOn(view, frame, event)),
     raise(view: number, frame: HTMLElement) {
       if (panes.has(view)) return;
       const pane = make(view);

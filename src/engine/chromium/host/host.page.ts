@@ -124,6 +124,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
     Object.assign(frame.style, style);
     frames.set(view, frame);
     listen(view, frame);
+    glass.catchStrays(view, frame);
     onMade(frame);
     return frame;
   };

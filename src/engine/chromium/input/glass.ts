@@ -1,4 +1,4 @@
-import type { GlassReport } from '../host/glass.page.js';
+import type { GlassEvent, GlassReport } from '../host/glass.page.js';
 import type { Host } from '../host/host.js';
 import type { Page } from '../page/page.js';
 
@@ -15,6 +15,10 @@ export class Glass {
   #raised: Promise<unknown> | null = null;
   #rests = false;
   #holding: NodeJS.Timeout | undefined;
+  /** The press that was passed on last, until the page has seen it. */
+  #pressed: GlassReport | null = null;
+  /** When the person last let go of a button in the page itself. */
+  #releasedAt = 0;
 
   constructor(page: Page, host: Host) {
     this.#page = page;
@@ -40,16 +44,34 @@ export class Glass {
     if (!on && this.#rests) this.#lift();
   }
 
-  hear({ event }: GlassReport): void {
+  hear(report: GlassReport): void {
+    const { event } = report;
     if (!event) {
       this.#rests = true;
       if (!this.#holding) this.#lift();
       return;
     }
+    if (event.type === 'mousePressed') this.#pressed = report;
+    this.#passOn(event);
+    if (event.type === 'mouseWheel' || event.type === 'mouseReleased') this.#lift();
+  }
+
+  releaseSeen(at: number): void {
+    this.#releasedAt = at;
+  }
+
+  /** A press that was passed on may come after its release, which has found the way by itself: that has to come again. */
+  pressSeen(): void {
+    const pressed = this.#pressed;
+    this.#pressed = null;
+    if (pressed && this.#releasedAt > pressed.at)
+      this.#passOn({ ...pressed.event!, type: 'mouseReleased', buttons: 0 });
+  }
+
+  #passOn(event: GlassEvent): void {
     const zoom = this.#page.getZoomFactor();
     const passed = { ...event, x: event.x / zoom, y: event.y / zoom };
     this.#page.run((session) => session.post('Input.dispatchMouseEvent', passed));
-    if (event.type === 'mouseWheel' || event.type === 'mouseReleased') this.#lift();
   }
 
   #lift(): void {

@@ -45,6 +45,8 @@ export async function point(
 }
 
 export async function press({ host }: Browser, name: string): Promise<void> {
+  // A click that went astray is still on its way to its page, and with it the keyboard.
+  await evaluate(host.session, '0');
   // What moves the keyboard may still stand in the queue of presses, which keys don't pass.
   const last = { type: 'mouseReleased' as const, x: -1, y: -1, button: 'none' as const };
   await host.session.send('Input.dispatchMouseEvent', last);

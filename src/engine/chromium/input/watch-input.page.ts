@@ -6,7 +6,7 @@ export type InputReport =
   /** The person has pressed a mouse button or put a finger down. */
   | { report: 'press'; at: number; opensList: boolean }
   /** It is up again. */
-  | { report: 'release' }
+  | { report: 'release'; at: number }
   /** The page gets a key, other than Shift and its like, or an input method has begun or ended a word. */
   | { report: 'typing'; key: string; isComposing: boolean; at: number }
   /** The shell can want this key, so the page does not get it yet. */
@@ -28,7 +28,7 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
   );
   let isDragging = false;
   const release = (event: Event) => {
-    if (event.isTrusted && !isDragging) tell({ report: 'release' });
+    if (event.isTrusted && !isDragging) tell({ report: 'release', at: at(event) });
   };
   addEventListener('pointerup', release, true);
   // A drag and drop ends the pointer's events, but the button stays down.

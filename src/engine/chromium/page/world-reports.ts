@@ -25,9 +25,11 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     page.input.focusMoved(source.isRoot ? null : source.session);
     browser.keyboard.claimedBy(page);
   } else if (report.report === 'press') {
+    page.input.glass.pressSeen();
     browser.keyboard.pressed(page, report);
     tellUserInput(page, 'press');
   } else if (report.report === 'release') {
+    page.input.glass.releaseSeen(report.at);
     if (browser.keyboard.owner === page) browser.keyboard.released();
   } else if (report.report === 'typing') {
     if (page.input.keys.take(report.key)) return;
