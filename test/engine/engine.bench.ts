@@ -9,7 +9,7 @@ import { findChromium, startChromium } from '../../src/engine/chromium/start/bro
 import type { WebContents } from '../../src/engine/contract.js';
 import { median } from '../bench/median.js';
 import { missing, startDisplay } from '../harness/display.js';
-import { addView, load, startEngine, type TestEngine } from '../harness/engine.js';
+import { addView, load, next, startEngine, type TestEngine } from '../harness/engine.js';
 import { type Site, startSite } from '../harness/site.js';
 import { openBare, targetSession } from './bare-chromium.js';
 
@@ -24,7 +24,7 @@ const FIRST_PAINT = `new Promise((done) => new PerformanceObserver((list) => {
 const now = () => performance.timeOrigin + performance.now();
 
 export async function run(report: (line: string) => void): Promise<void> {
-  const site = await startSite({ '/': PAGE });
+  const site = await startSite({ '/': PAGE, '/unending': `${PAGE}<img src="/never">`, '/never': () => {} });
   const engine = await startEngine();
   try {
     await views(engine, site, report);
@@ -163,6 +163,7 @@ async function views(engine: TestEngine, site: Site, report: (line: string) => v
   };
   const further: number[] = [];
   const first: number[] = [];
+  const beside: number[] = [];
   const theirs: number[] = [];
   for (let run = 0; run < RUNS; run++) {
     const one = await open(`session ${run}`);
@@ -172,6 +173,15 @@ async function views(engine: TestEngine, site: Site, report: (line: string) => v
     further.push(two.time);
     one.page.close();
     two.page.close();
+
+    const { page } = addView(engine, window, [0, 0, 800, 600], { webPreferences: { partition: `loading ${run}` } });
+    page.loadURL(site.url('/unending')).catch(() => {});
+    await next(page, 'dom-ready');
+    theirs.push(await bare.frame());
+    const other = await open(`loading ${run}`);
+    beside.push(other.time);
+    page.close();
+    other.page.close();
   }
   await bare.close();
   window.destroy();
@@ -180,6 +190,7 @@ async function views(engine: TestEngine, site: Site, report: (line: string) => v
       `opening ${name}: ${median(times).toFixed(0)} ms, a bare frame ${median(theirs).toFixed(0)} ms, ratio ${(median(times) / median(theirs)).toFixed(2)}`,
     );
   compare('a view in a session that has one (at most 1.2)', further);
+  compare('a view beside one that still loads (at most 1.2)', beside);
   compare('the first view of a session', first);
 }
 

@@ -3,7 +3,7 @@ import type { Partition } from '../partition/partition.js';
 import { DEFAULT_PARTITION, FIRST_VIEW, startAddress } from '../protocol/addresses.js';
 import { UNSEEN_VIEW } from './surface.js';
 
-/** From a load to the start of a spare view, which would take from the page what it needs to begin. In milliseconds. */
+/** From a page's document to the start of a spare view, which would take from it what it needs to begin. In milliseconds. */
 const QUIET_MS = 250;
 
 /**

@@ -186,7 +186,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.surface.isNew = false;
       this.restyle();
     });
-    if (!this.isTrusted) this.once('did-stop-loading', () => browser.spare.prepareSoon(this.partition, this.getURL()));
+    if (!this.isTrusted) {
+      const prepareNext = () => browser.spare.prepareSoon(this.partition, this.getURL());
+      // Large pages go on loading long after they can be read, and some never stop.
+      this.once('dom-ready', prepareNext);
+      this.once('did-stop-loading', prepareNext);
+    }
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
       this.navigation.beginAsPopup(popup.url);
