@@ -1,13 +1,16 @@
 import type { quorDeepActiveElementInfo } from '../../base/active-element.page.js';
-import type { quorComposedContains } from './active-element.page.js';
 
 /** Runs on an element; whether it or something in it has the keyboard. */
-export function holdsFocus(
-  element: Element,
-  find: typeof quorDeepActiveElementInfo,
-  contains: typeof quorComposedContains,
-): boolean {
-  return element.isConnected && contains(element, find(element.ownerDocument).el);
+export function holdsFocus(element: Element): boolean {
+  // Its own root also tells when that is closed to others.
+  const { activeElement } = element.getRootNode() as Document | ShadowRoot;
+  return element.isConnected && element.contains(activeElement ?? null);
+}
+
+/** Runs in a page and tells what kind of field has the keyboard; empty when the page itself sees none. */
+export function readFocusedField(find: typeof quorDeepActiveElementInfo): string {
+  const { el } = find();
+  return el && ('value' in el || (el as HTMLElement).isContentEditable) ? el.tagName.toLowerCase() : '';
 }
 
 /** Runs on an element, gives it the keyboard and tells where it is, in the viewport of the page that runs the script. */

@@ -1,11 +1,14 @@
 import { quorDeepActiveElementInfo } from '../../base/active-element.page.js';
+import { insertAtFocus } from '../../base/insert-text.page.js';
+import { callText } from '../../base/page-script.js';
+import type { DebuggerClient } from '../cdp/debugger-client.js';
 import type { ObservedElement } from '../dom/index.js';
 import { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
-import { quorComposedContains } from './active-element.page.js';
-import { focusInView, holdsFocus } from './focus.page.js';
-import type { ActionGuard } from './keys.js';
+import { evaluateValue } from './active-element.js';
+import { focusInView, holdsFocus, readFocusedField } from './focus.page.js';
+import type { ActionGuard, KeyClient } from './keys.js';
 import { hasNode, type TypedElement } from './typing.js';
 
 export interface FocusResult {
@@ -38,22 +41,19 @@ export const focusOperations = {
   /** Whether the element or something in it has the keyboard. Fails when the page can't tell. */
   async _elementHasFocus(entry: WorkbenchEntry, element: TypedElement, sessionId?: string): Promise<boolean> {
     if (!hasNode(element) && !element.selector) return false;
-    const helpers: [typeof quorDeepActiveElementInfo, typeof quorComposedContains] = [
-      quorDeepActiveElementInfo,
-      quorComposedContains,
-    ];
-    return (await this._callOnElement(entry, element, holdsFocus, helpers, { sessionId })) === true;
+    return (await this._callOnElement(entry, element, holdsFocus, [], { sessionId })) === true;
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 
 export type FocusOperations = typeof focusOperations;
 
-/** How an element got the keyboard, and the point at which the user saw that. */
+/** How an element got the keyboard. */
 export interface GivenFocus {
   method: 'dom-focus' | 'mouse-click' | 'javascript-focus';
-  x?: number;
-  y?: number;
-  clickPointSource?: string;
+  /** Its scripts find the element when they look for what has the keyboard. */
+  client: KeyClient;
+  /** Where the user saw it. */
+  place: { x?: number; y?: number; clickPointSource?: string };
 }
 
 export interface FocusTarget {
@@ -81,9 +81,10 @@ async function focusNode(runtime: ElectronBrowserRuntime, { entry, element, guar
   try {
     guard();
     // A session takes its commands in order. Nobody presses there, so the point need not wait until all stands still.
-    const [, , metrics, content] = await Promise.all([
+    const [, , focusedField, metrics, content] = await Promise.all([
       client.send('DOM.scrollIntoViewIfNeeded', node, sessionId),
       client.send('DOM.focus', node, sessionId),
+      evaluateValue(client, callText(readFocusedField, quorDeepActiveElementInfo), sessionId),
       point ? null : client.send('Page.getLayoutMetrics', undefined, sessionId),
       point ? null : client.send('DOM.getContentQuads', node, sessionId),
     ]);
@@ -91,7 +92,9 @@ async function focusNode(runtime: ElectronBrowserRuntime, { entry, element, guar
       const viewport = runtime._viewportFromLayoutMetrics(metrics);
       point = runtime._clickGeometryFromQuads(content?.quads, viewport, 'contentQuads');
     }
-    return { method: 'dom-focus', ...placeOf(point) };
+    const isInSight = focusedField === element.tag;
+    const reaching = isInSight ? client : clientBeside(runtime, entry, element);
+    return { method: 'dom-focus', client: reaching, place: placeOf(point) };
   } catch {
     // Some things only give the keyboard to a part of them, when they are pressed.
   }
@@ -105,10 +108,10 @@ async function focusNode(runtime: ElectronBrowserRuntime, { entry, element, guar
   await runtime._dispatchClickSequence(entry, point.x, point.y, sessionId, guard);
   const isFocused = await runtime._elementHasFocus(entry, element, sessionId).catch(() => false);
   if (!isFocused) throw new Error(`Mouse focus did not focus element index ${index}`);
-  return { method: 'mouse-click', ...placeOf(point) };
+  return { method: 'mouse-click', client: clientBeside(runtime, entry, element), place: placeOf(point) };
 }
 
-function placeOf(point: { x: number; y: number; source: string } | null): Omit<GivenFocus, 'method'> {
+function placeOf(point: { x: number; y: number; source: string } | null): GivenFocus['place'] {
   return point ? { x: point.x, y: point.y, clickPointSource: point.source } : {};
 }
 
@@ -119,5 +122,29 @@ async function focusListed(runtime: ElectronBrowserRuntime, target: FocusTarget)
   const { x, y, width, height } = await runtime._callOnElement(entry, element, focusInView, [], { sessionId });
   const middle = { x: Math.max(0, x + width / 2), y: Math.max(0, y + height / 2) };
   await runtime._cursorTo(entry, middle.x, middle.y, sessionId, { focus: true, w: width, h: height });
-  return { method: 'javascript-focus' };
+  return { method: 'javascript-focus', client: entry.client, place: {} };
+}
+
+/**
+ * A client whose scripts run beside an element. Only there do they see what has the keyboard in a closed shadow tree, or in
+ * a frame of another origin that shares its page's process.
+ */
+function clientBeside(runtime: ElectronBrowserRuntime, entry: WorkbenchEntry, element: ObservedElement): KeyClient {
+  const { client } = entry;
+  const run = (expression: string, sessionId?: string) =>
+    runtime._usingResolvedBackendNode(entry, Number(element.backendNodeId), sessionId, (objectId) => {
+      const functionDeclaration = `function () { const document = this.getRootNode(); return ${expression}; }`;
+      return client.send('Runtime.callFunctionOn', { objectId, functionDeclaration, returnByValue: true }, sessionId);
+    });
+  const send = async (method: string, params: Record<string, unknown>, sessionId?: string) => {
+    if (method === 'Runtime.evaluate') return run(String(params.expression), sessionId);
+    // It would need the window's keyboard, and such an element loses the focus then.
+    if (method === 'Input.insertText') {
+      return run(callText(insertAtFocus, String(params.text), quorDeepActiveElementInfo), sessionId);
+    }
+    // What scripts measure there is no place in the page.
+    if (method === 'Input.dispatchMouseEvent') throw new Error('No place to press is known');
+    return client.sendAny(method, params, sessionId);
+  };
+  return { send: send as DebuggerClient['send'] };
 }

@@ -11,7 +11,7 @@ import type { FieldClearResult } from './field-clearing.js';
 import { selectFieldText } from './field-clearing.page.js';
 import { type FocusTarget, type GivenFocus, giveFocus } from './focus.js';
 import type { FrameworkEventReport } from './framework-events.page.js';
-import type { ActionGuard } from './keys.js';
+import type { ActionGuard, KeyClient } from './keys.js';
 import type { AutocompleteTypingInfo, TypingReadback } from './readback.js';
 import { hasNode, type TextInputResult, type TypedElement, type TypingMode } from './typing.js';
 
@@ -108,9 +108,10 @@ export const typeOperations = {
   ): Promise<TypeResult> {
     const guard = this._entryActionLease(entry, params, 'type');
     guard();
-    const clear = params.clear === true ? await this._clearActiveTextField(entry.client, sessionId, guard) : null;
-    const entered = await enterText(this, { entry, element: {}, text, params, guard }, sessionId);
-    const frameworkEvents = await tellOfText(this, entry, sessionId);
+    const { client } = entry;
+    const clear = params.clear === true ? await this._clearActiveTextField(client, sessionId, guard) : null;
+    const entered = await enterText(this, client, sessionId, { element: {}, text, params, guard });
+    const frameworkEvents = await tellOfText(this, client, sessionId);
     if (params.preserveSelectorMap !== true) entry.selectorMap.clear('type');
     return {
       typed: null,
@@ -152,14 +153,14 @@ function throughSearches({ webContents, selectorMap }: WorkbenchEntry, guard: Ac
 async function typeIntoElement(runtime: ElectronBrowserRuntime, typing: Typing): Promise<TypeResult> {
   const { entry, element, text, params, guard } = typing;
   const { sessionId } = element;
-  const { method, ...point } = await giveFocus(runtime, typing);
+  const { method, client, place } = await giveFocus(runtime, typing);
   guard();
-  const clear = await makeRoom(runtime, typing);
-  const entered = await enterText(runtime, typing, sessionId);
+  const clear = await makeRoom(runtime, client, typing);
+  const entered = await enterText(runtime, client, sessionId, typing);
   // The page does the one after the other.
   const [frameworkEvents, readback] = await Promise.all([
-    tellOfText(runtime, entry, sessionId),
-    runtime._readbackTypingResult(entry.client, text, sessionId, params, element, guard),
+    tellOfText(runtime, client, sessionId),
+    runtime._readbackTypingResult(client, text, sessionId, params, element, guard),
   ]);
   const autocomplete = await runtime._settleAutocompleteTyping(element, params);
   if (params.preserveSelectorMap !== true) entry.selectorMap.clear('type');
@@ -174,28 +175,36 @@ async function typeIntoElement(runtime: ElectronBrowserRuntime, typing: Typing):
     frameworkEvents,
     readback,
     autocomplete,
-    ...point,
+    ...place,
     focus: { focused: true, method },
   };
 }
 
 /** Null when the text goes beside the old one, or is assigned as a whole. */
-async function makeRoom(runtime: ElectronBrowserRuntime, typing: Typing): Promise<FieldClearResult | null> {
-  const { entry, element, text, params } = typing;
+async function makeRoom(
+  runtime: ElectronBrowserRuntime,
+  client: KeyClient,
+  typing: Typing,
+): Promise<FieldClearResult | null> {
+  const { element, text, params } = typing;
   const mode = runtime._typingMode(params, element);
   if (params.clear === false || mode === 'direct') return null;
   // What is inserted at once takes the place of a selected text, which no framework can put back in between.
   const isReplaced =
     mode === 'fast' &&
     text !== '' &&
-    (await evaluateValue(entry.client, callText(selectFieldText, quorDeepActiveElementInfo), element.sessionId));
-  return isReplaced ? { cleared: true, method: 'value' } : clearElement(runtime, typing);
+    (await evaluateValue(client, callText(selectFieldText, quorDeepActiveElementInfo), element.sessionId));
+  return isReplaced ? { cleared: true, method: 'value' } : clearElement(runtime, client, typing);
 }
 
-async function clearElement(runtime: ElectronBrowserRuntime, typing: Typing): Promise<FieldClearResult> {
+async function clearElement(
+  runtime: ElectronBrowserRuntime,
+  client: KeyClient,
+  typing: Typing,
+): Promise<FieldClearResult> {
   const { entry, element, guard } = typing;
   const { sessionId } = element;
-  const clear = () => runtime._clearActiveTextField(entry.client, sessionId, guard);
+  const clear = () => runtime._clearActiveTextField(client, sessionId, guard);
   const isStillThere = async ({ method }: FieldClearResult) =>
     method === 'value' || runtime._elementHasFocus(entry, element, sessionId).catch(() => false);
   const first = await clear();
@@ -210,11 +219,10 @@ async function clearElement(runtime: ElectronBrowserRuntime, typing: Typing): Pr
 /** Into what has the keyboard. */
 async function enterText(
   runtime: ElectronBrowserRuntime,
-  typing: { entry: WorkbenchEntry; element: TypedElement; text: string; params: Params; guard: ActionGuard },
+  client: KeyClient,
   sessionId: string | undefined,
+  { element, text, params, guard }: { element: TypedElement; text: string; params: Params; guard: ActionGuard },
 ): Promise<TextInputResult> {
-  const { element, text, params, guard } = typing;
-  const { client } = typing.entry;
   const entered = await runtime._inputText(client, text, sessionId, params, element, guard);
   if (entered.mode === 'direct') {
     guard();
@@ -226,7 +234,7 @@ async function enterText(
 
 async function tellOfText(
   runtime: ElectronBrowserRuntime,
-  { client }: WorkbenchEntry,
+  client: KeyClient,
   sessionId: string | undefined,
 ): Promise<Partial<FrameworkEventReport>> {
   const report = runtime._triggerActiveElementInputEvents(client, sessionId);

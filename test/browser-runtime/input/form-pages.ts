@@ -44,8 +44,11 @@ export const formPages = {
   '/framed': page(`<h1>Around</h1><iframe style="width: 600px; height: 380px"></iframe><script>
     document.querySelector('iframe').src = 'http://b.localhost:' + location.port + '/fields';
   </script>`),
+  '/part': page(`<iframe></iframe><script>
+    document.querySelector('iframe').src = 'http://part.a.localhost:' + location.port + '/fields';
+  </script>`),
   '/shadow': page(`<div id="host"></div><script>
-    const root = byId('host').attachShadow({ mode: 'open' });
+    const root = byId('host').attachShadow({ mode: 'closed' });
     function byId(id) { return (document.getElementById(id) ?? root.getElementById(id)); }
     root.innerHTML = ${JSON.stringify(FIELDS)};
     ${BEHAVIOUR}

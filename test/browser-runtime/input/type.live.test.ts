@@ -95,6 +95,21 @@ for (const path of ['/fields', '/framed', '/shadow']) {
   });
 }
 
+test('a frame that shares the process of its page, but not its origin, is typed into as well', async () => {
+  const { indexOf } = await open('part', '/part');
+  for (const [id, text, typingMode] of [
+    ['text', 'by keys', 'human'],
+    ['text', 'at once', 'fast'],
+    ['date', '2026-05-17', 'human'],
+  ]) {
+    const index = indexOf(id!);
+    const { readback } = await agent.run('type', 'part', { index, text, typingMode, delayMs: 0 });
+    const held = { index, operation: 'evaluate', expression: '() => this.value' };
+    assert.equal(readback.valueMatches, true);
+    assert.equal((await agent.run('element', 'part', held)).text, text);
+  }
+});
+
 test('frameworks that control their fields learn of the text', async () => {
   for (const path of ['/react', '/vue', '/lit']) {
     for (const typingMode of ['human', 'fast']) {

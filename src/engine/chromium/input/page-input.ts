@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { quorDeepActiveElementInfo } from '../../../base/active-element.page.js';
+import { insertAtFocus } from '../../../base/insert-text.page.js';
 import type { Browser } from '../browser.js';
 import type { Page } from '../page/page.js';
 import { nextFrameDrawn } from '../page/painting.page.js';
@@ -7,7 +8,6 @@ import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluate, OWN_WORLD } from '../protocol/page-script.js';
 import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
 import { Glass } from './glass.js';
-import { insertAtFocus } from './insert-text.page.js';
 import type { Keyboard } from './keyboard.js';
 
 const KEYS = new Set(['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']);

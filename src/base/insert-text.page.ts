@@ -1,8 +1,8 @@
-import type { quorDeepActiveElementInfo } from '../../../base/active-element.page.js';
+import type { quorDeepActiveElementInfo } from './active-element.page.js';
 
 /**
- * Runs in the engine's own world of a page and inserts a text where the page's focus is, as an input method does. False
- * when scripts don't reach that place.
+ * Runs in a page and inserts a text where its focus is, as an input method does. False when scripts don't reach that
+ * place.
  */
 export function insertAtFocus(text: string, find: typeof quorDeepActiveElementInfo): boolean {
   const { el } = find();
