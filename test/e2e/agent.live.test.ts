@@ -8,6 +8,7 @@ let shell: RunningShell;
 let site: Site;
 before(async () => {
   site = await startSite({
+    '/menu': `<title>Menu</title><a href="/order">Order</a> <button onclick="alert('Not today')">Book a table</button>`,
     '/pizza': `<title>Pizza</title><form action="/eaten"><label>Name <input id="name" name="name" value="old"></label>
       <select id="size" name="size"><option>Small<option>Large</select><button id="order">Order</button></form>
       <label>Code <input id="code" maxlength="3"></label>`,
@@ -37,10 +38,10 @@ test('the agent opens, moves, lists and closes tabs beside the conversation, as 
   const connected = `document.querySelector('#status').dataset.state === 'connected'`;
   await until('the agent can be asked', () => shell.ui.evaluate(`${field} && ${connected}`));
   const url = site.url('/menu');
-  assert.match(await say(`open ${url}`), /^\/menu is open: /);
+  assert.match(await say(`open ${url}`), /^Menu is open: /);
   await until('the page is shown', async () => (await shell.views()).some((view) => view.visible && view.url === url));
   assert.match(await say(`open ${site.url('/order')}`), /^\/order is open: /);
-  assert.match(await say('tabs'), /^0 {2}\/menu .*\n1 {2}\/order /);
+  assert.match(await say('tabs'), /^0 {2}Menu .*\n1 {2}\/order /);
   if (process.env.QUOR_PICTURE) await shell.picture(process.env.QUOR_PICTURE);
   assert.match(await say(`go ${site.url('/bill')}`), /^The tab shows /);
   assert.match(await say('back'), /^Back at /);
@@ -69,6 +70,20 @@ test('the agent fills in a form and sends it, and tells when a field holds somet
   assert.equal(await say(`submit ${indexOf('order')}`), 'Sent. The tab shows: /eaten');
   const orders = site.requests.filter((request) => request.includes('/eaten'));
   assert.deepEqual(orders, ['GET /eaten?name=Ann+Lee%2C+2nd+floor&size=Large']);
+});
+
+test('the agent clicks, and tells where that has led', async () => {
+  await say(`open ${site.url('/menu')}`);
+  const page = await say('look');
+  const indexOf = (text: string) => new RegExp(`\\[(\\d+)\\]<[^\\n]*\\n\\s*${text}`).exec(page)![1];
+  assert.equal(await say(`click ${indexOf('Book')}`), 'Clicked Book a table.\nThe page said: Not today');
+  if (process.env.QUOR_PICTURE) await shell.picture(process.env.QUOR_PICTURE);
+  assert.match(await say(`click ${indexOf('Order')}`), /^Clicked Order\./);
+  const order = site.url('/order');
+  await until('the order is shown', async () =>
+    (await shell.views()).some(({ visible, url }) => visible && url === order),
+  );
+  assert.match(await say(`click ${indexOf('Order')}`), /^Element index \d+ does not exist /);
 });
 
 test('a turn that its backend leaves open ends by itself', async () => {

@@ -15,6 +15,7 @@ forward
 reload
 look
 read
+click N
 type N TEXT
 choose N TEXT
 submit N
@@ -124,6 +125,18 @@ def read(turn):
     return (page["content"] or "The page says nothing.") + rest
 
 
+def click(turn, number):
+    clicked = turn.act_on(number, "click")
+    said = [f"Clicked{' ' + clicked['text'] if clicked['text'] else ''}."]
+    said += [f"The page said: {dialog['message']}" for dialog in clicked.get("dialogs", [])]
+    if clicked.get("download", {}).get("completed"):
+        said.append(f"{clicked['download']['fileName']} is in the downloads folder.")
+    elif clicked["effect"] in ("navigation", "tab-change"):
+        page = turn.act("settle")
+        said.append(f"{page['title'] or 'A page without a title'} is open: {page['url']}")
+    return "\n".join(said)
+
+
 def type_text(turn, request):
     number, _, text = request.partition(" ")
     try:
@@ -171,6 +184,7 @@ COMMANDS = {"back": back, "forward": forward, "reload": reload, "look": look, "r
 COMMANDS_WITH_ARGUMENT = {
     "open": open_address,
     "go": go,
+    "click": click,
     "type": type_text,
     "choose": choose,
     "submit": submit,
