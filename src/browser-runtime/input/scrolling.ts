@@ -60,16 +60,17 @@ export const scrollOperations = {
     const text = textOf(params.text);
     const expression = callText(scrollToPageText, text, scrollerOf);
     const search = async (sessionId?: string): Promise<TextMatch> => {
-      assertAllowed();
       const request = { expression, returnByValue: true, awaitPromise: true };
       return (await entry.client.send('Runtime.evaluate', request, sessionId)).result?.value ?? { ok: false };
     };
+    assertAllowed();
     const { ok, ...match } = await search();
     if (ok) {
       entry.selectorMap.clear('scrollToText');
       return match;
     }
     for (const { sessionId, targetId } of entry.targetManager.attachedTargets?.() ?? []) {
+      assertAllowed();
       // A frame that has gone or hangs has no text to show.
       const { ok: isHere, ...found } = await search(sessionId).catch((): TextMatch => ({ ok: false, error: '' }));
       if (!isHere) continue;

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
 import { definedFunction, definitionsText, methodText } from '../../base/page-script.js';
 import { textOf } from '../../base/text.js';
 import type { ObservedElement } from '../dom/index.js';
@@ -56,6 +57,8 @@ export const uploadOperations = {
         throw new Error(`The file ${path} ${problem}`);
       });
       if (!size) throw new Error(`The file ${path} is empty (0 bytes)`);
+      // The page would get a file that it can't read.
+      if (!isAbsolute(path)) throw new Error(`The file ${path} must be named by its whole path`);
       checked.push({ path, size });
     }
     return checked;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { after, before, test } from 'node:test';
 import { type Site, startSite } from '../../harness/site.js';
 import { type Agent, listBySelectors, startAgent } from '../agent.js';
@@ -82,6 +82,7 @@ for (const [session, path] of [
 
     assert.match((await send('One', join(folder, 'missing'))).error, /does not exist/);
     assert.match((await send('Many', letter, empty)).error, /empty \(0 bytes\)/);
+    assert.match((await send('One', relative('.', letter))).error, /whole path/);
     assert.match((await send('One', letter, list)).error, /only one file/);
     assert.match((await send('Unclear', letter)).error, /Multiple file upload inputs match the selected element/);
     assert.deepEqual(await held(), all);
