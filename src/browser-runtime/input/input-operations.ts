@@ -1,13 +1,14 @@
 import { installOperations } from '../install-operations.js';
 import { type ActiveElementOperations, activeElementOperations } from './active-element.js';
-import { type DropdownOperations, dropdownOperations } from './dropdowns.js';
+import { type DropdownOperations, dropdownOperations } from './controls/dropdowns.js';
+import { type ScrollOperations, scrollOperations } from './controls/scrolling.js';
+import { type UploadOperations, uploadOperations } from './controls/uploads.js';
 import { type FieldClearingOperations, fieldClearingOperations } from './field-clearing.js';
 import { type FillFormOperations, fillFormOperations } from './fill-form.js';
 import { type FocusOperations, focusOperations } from './focus.js';
 import { type InputTargetOperations, inputTargetOperations } from './input-target.js';
 import { type ReadbackOperations, readbackOperations } from './readback.js';
-import { type ScriptActionOperations, scriptActionOperations } from './script-actions.js';
-import { type ScrollOperations, scrollOperations } from './scrolling.js';
+import { type ScriptActionOperations, scriptActionOperations } from './scripts/script-actions.js';
 import { type SendKeysOperations, sendKeysOperations } from './send-keys.js';
 import { type FormSubmitOperations, formSubmitOperations } from './submit/form-submit.js';
 import { type MutationWatchOperations, mutationWatchOperations } from './submit/mutation-watch.js';
@@ -15,7 +16,6 @@ import { type SubmitClickOperations, submitClickOperations } from './submit/subm
 import { type SubmitTargetOperations, submitTargetOperations } from './submit/submit-target.js';
 import { type TypeOperations, typeOperations } from './type.js';
 import { type TypingOperations, typingOperations } from './typing.js';
-import { type UploadOperations, uploadOperations } from './uploads.js';
 
 export interface InputOperations
   extends ActiveElementOperations,

@@ -1,9 +1,9 @@
 import type { Protocol } from 'devtools-protocol';
-import { functionOfText } from '../../base/page-script.js';
-import { textOf } from '../../base/text.js';
-import type { ObservedElement } from '../dom/index.js';
-import type { ElectronBrowserRuntime } from '../runtime-host.js';
-import type { WorkbenchEntry } from '../workbench-entry.js';
+import { functionOfText } from '../../../base/page-script.js';
+import { textOf } from '../../../base/text.js';
+import type { ObservedElement } from '../../dom/index.js';
+import type { ElectronBrowserRuntime } from '../../runtime-host.js';
+import type { WorkbenchEntry } from '../../workbench-entry.js';
 import {
   elementFunctionDeclaration,
   fixJavascriptString,

@@ -1,4 +1,4 @@
-import { textOf } from '../../base/text.js';
+import { textOf } from '../../../base/text.js';
 
 const MOST_CHARACTERS = 20_000;
 const LEAST_LIMIT = 1000;

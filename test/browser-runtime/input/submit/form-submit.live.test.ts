@@ -1,11 +1,11 @@
 // A page that changes under the agent's hands: SWAPS=200 makes the run long, SWAP_SEED repeats it.
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { randomOf } from '../../harness/random.js';
-import { type Site, startSite } from '../../harness/site.js';
-import { together } from '../../harness/together.js';
-import { type Agent, startAgent } from '../agent.js';
-import { frameworkPages } from '../frameworks.js';
+import { randomOf } from '../../../harness/random.js';
+import { type Site, startSite } from '../../../harness/site.js';
+import { together } from '../../../harness/together.js';
+import { type Agent, startAgent } from '../../agent.js';
+import { frameworkPages } from '../../frameworks.js';
 
 const SWAPS = Number(process.env.SWAPS ?? 8);
 const SEED = Number(process.env.SWAP_SEED ?? 1);

@@ -1,11 +1,11 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { definedFunction, definitionsText, methodText } from '../../base/page-script.js';
-import { textOf } from '../../base/text.js';
-import type { ObservedElement } from '../dom/index.js';
-import { EVENT_TYPES } from '../events/event-types.js';
-import type { ElectronBrowserRuntime } from '../runtime-host.js';
-import type { WorkbenchEntry } from '../workbench-entry.js';
+import { definedFunction, definitionsText, methodText } from '../../../base/page-script.js';
+import { textOf } from '../../../base/text.js';
+import type { ObservedElement } from '../../dom/index.js';
+import { EVENT_TYPES } from '../../events/event-types.js';
+import type { ElectronBrowserRuntime } from '../../runtime-host.js';
+import type { WorkbenchEntry } from '../../workbench-entry.js';
 import { quorFindFileInputNearElement, quorUniqueFileInputOnPage, takesSeveralFiles } from './file-input.page.js';
 
 type Params = Record<string, unknown>;

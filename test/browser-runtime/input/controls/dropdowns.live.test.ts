@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { type Site, startSite } from '../../harness/site.js';
-import { type Agent, listBySelectors, startAgent } from '../agent.js';
-import { frameworkPages } from '../frameworks.js';
+import { type Site, startSite } from '../../../harness/site.js';
+import { type Agent, listBySelectors, startAgent } from '../../agent.js';
+import { frameworkPages } from '../../frameworks.js';
 
 /** The same lists in the page itself, in a closed shadow tree and in a frame of another site. */
 const LISTS = `<title>Lists</title><div id="host"></div><script>

@@ -3,8 +3,8 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { after, before, test } from 'node:test';
-import { type Site, startSite } from '../../harness/site.js';
-import { type Agent, listBySelectors, startAgent } from '../agent.js';
+import { type Site, startSite } from '../../../harness/site.js';
+import { type Agent, listBySelectors, startAgent } from '../../agent.js';
 
 const FORM = `<title>Files</title>
   <input type="file" aria-label="One"><input type="file" multiple aria-label="Many">

@@ -7,7 +7,7 @@ import {
   isArrowFunction,
   stringifyEvaluateValue,
   validateAndFixJavaScript,
-} from '../../../src/browser-runtime/input/script-text.js';
+} from '../../../../src/browser-runtime/input/scripts/script-text.js';
 
 test('a script keeps its meaning when the quotes around it and its doubled escapes go', () => {
   const cleaned = [

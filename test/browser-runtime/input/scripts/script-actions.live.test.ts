@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { type Site, startSite } from '../../harness/site.js';
-import { type Agent, listBySelectors, startAgent } from '../agent.js';
+import { type Site, startSite } from '../../../harness/site.js';
+import { type Agent, listBySelectors, startAgent } from '../../agent.js';
 
 let agent: Agent;
 let site: Site;

@@ -1,9 +1,9 @@
-import { callText } from '../../base/page-script.js';
-import { errorText, textOf } from '../../base/text.js';
-import type { ObservedElement } from '../dom/index.js';
-import type { FrameMetadata, FrameRecord } from '../observation/frame-metadata.js';
-import type { ElectronBrowserRuntime } from '../runtime-host.js';
-import type { WorkbenchEntry } from '../workbench-entry.js';
+import { callText } from '../../../base/page-script.js';
+import { errorText, textOf } from '../../../base/text.js';
+import type { ObservedElement } from '../../dom/index.js';
+import type { FrameMetadata, FrameRecord } from '../../observation/frame-metadata.js';
+import type { ElectronBrowserRuntime } from '../../runtime-host.js';
+import type { WorkbenchEntry } from '../../workbench-entry.js';
 import {
   type ElementScroll,
   FRAME_OUT_OF_REACH,

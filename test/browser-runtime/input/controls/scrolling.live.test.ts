@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { type Site, startSite } from '../../harness/site.js';
-import { until } from '../../harness/until.js';
-import { type Agent, startAgent } from '../agent.js';
+import { type Site, startSite } from '../../../harness/site.js';
+import { until } from '../../../harness/until.js';
+import { type Agent, startAgent } from '../../agent.js';
 
 const filler = '<p style="height: 3000px">-</p>';
 

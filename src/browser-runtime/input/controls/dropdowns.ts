@@ -1,8 +1,8 @@
-import { definedFunction, definitionsText } from '../../base/page-script.js';
-import { textOf } from '../../base/text.js';
-import { EVENT_TYPES } from '../events/event-types.js';
-import { BrowserRuntimeError } from '../runtime-error.js';
-import type { ElectronBrowserRuntime } from '../runtime-host.js';
+import { definedFunction, definitionsText } from '../../../base/page-script.js';
+import { textOf } from '../../../base/text.js';
+import { EVENT_TYPES } from '../../events/event-types.js';
+import { BrowserRuntimeError } from '../../runtime-error.js';
+import type { ElectronBrowserRuntime } from '../../runtime-host.js';
 import {
   type DropdownChoice,
   quorDropdownClose,
