@@ -4,7 +4,9 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse, S
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { errorText } from '../base/text.js';
+import { inTurns } from '../base/turns.js';
 import { ActionLedger, type ActionLedgerRecord, type RpcRuntime } from './action-ledger.js';
+import { jsonInPieces } from './json-pieces.js';
 import { MUTATING_ACTIONS, SERIAL_BYPASS_ACTIONS } from './rpc-actions.js';
 import { serializeRpcError } from './rpc-error.js';
 import { firstText, type RpcRequest, sessionKey } from './rpc-request.js';
@@ -72,7 +74,7 @@ export function createBrowserRuntimeRpcServer({ runtime, token, log = () => {} }
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (request.method !== 'POST' || request.url !== RPC_PATH) return send(response, 404, refusal(404));
     if (!isAuthorized(request, authorization)) return send(response, 401, refusal(401));
-    let body: string;
+    let body: Buffer[];
     try {
       const text = await readBody(request);
       owed.add(response);
@@ -80,12 +82,16 @@ export function createBrowserRuntimeRpcServer({ runtime, token, log = () => {} }
         owed.delete(response);
         if (closed) closeUnowed();
       });
-      body = JSON.stringify({ ok: true, result: await route(text ? JSON.parse(text) : {}, response) });
+      const result = await route(text ? JSON.parse(text) : {}, response);
+      body = await inTurns(jsonInPieces({ ok: true, result }));
     } catch (error) {
       log(`browser runtime rpc error: ${errorText(error)}`);
       return send(response, failureStatus(error), JSON.stringify(serializeRpcError(error)));
     }
-    send(response, 200, body);
+    const size = body.reduce((sum, { length }) => sum + length, 0);
+    response.writeHead(200, { 'Content-Type': 'application/json', 'Content-Length': size });
+    for (const piece of body) response.write(piece);
+    response.end();
   }
 
   /** Once every reply is out, no idle or unfinished connection may hold the close open. */

@@ -1,10 +1,6 @@
 import { callText } from '../../base/page-script.js';
-import {
-  buildEnhancedSnapshotState,
-  type SnapshotCapture,
-  type SnapshotNode,
-  snapshotCaptureParams,
-} from '../dom/index.js';
+import { inTurns } from '../../base/turns.js';
+import { enhancedSnapshotState, type SnapshotCapture, type SnapshotNode, snapshotCaptureParams } from '../dom/index.js';
 import { hiddenFrames } from '../observation/hidden-frames.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
@@ -88,7 +84,7 @@ async function capturedRoots(runtime: ElectronBrowserRuntime, entry: WorkbenchEn
   const capture = async (sessionId = '') => {
     const params = snapshotCaptureParams();
     const taken = await client.send('DOMSnapshot.captureSnapshot', params, sessionId || undefined, CAPTURE_LIMIT_MS);
-    const state = buildEnhancedSnapshotState(taken as unknown as SnapshotCapture, { maxElements: 0 });
+    const state = await inTurns(enhancedSnapshotState(taken as unknown as SnapshotCapture, { maxElements: 0 }));
     trees.set(sessionId, state.traversalRoots);
   };
   const [metadata] = await Promise.all([

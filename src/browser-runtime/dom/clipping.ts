@@ -1,3 +1,4 @@
+import type { Pieces } from '../../base/turns.js';
 import { _opacityHidden } from './layout.js';
 import type { Box } from './rect-union.js';
 import type { ElementRect, SnapshotNode } from './types.js';
@@ -37,14 +38,15 @@ function cutsContent({ tag, computedStyles: { overflow, display } }: SnapshotNod
 }
 
 /** Tells of each node where it and its content can show. Takes nodes in document order. */
-function followClips(
+function* followClips(
   ordered: readonly SnapshotNode[],
   { page, window, inside }: ClipRules,
   tell: (node: SnapshotNode, clip: Clip, within: Clip) => void,
-): void {
+): Pieces<void> {
   const top: Clips = { flow: page, placed: page };
   const clipsIn = new Array<Clips | undefined>(ordered.length);
-  for (const node of ordered) {
+  for (const [at, node] of ordered.entries()) {
+    if (at % 1024 === 1023) yield;
     const around = (node.parent && clipsIn[node.parent.nodeIndex]) ?? top;
     // The styles of a text are those of its element.
     const position = (node.nodeType === 1 && node.computedStyles.position) || 'static';
@@ -58,10 +60,10 @@ function followClips(
 }
 
 /** What is left to see of the nodes that elements around them cut off now, scrolled as they are. */
-export function clippedBoxes(ordered: readonly SnapshotNode[]): Map<SnapshotNode, Box> {
+export function* clippedBoxes(ordered: readonly SnapshotNode[]): Pieces<Map<SnapshotNode, Box>> {
   const boxes = new Map<SnapshotNode, Box>();
   const inside = ({ rect }: SnapshotNode, around: Clip) => overlap(rect ?? NOWHERE, around);
-  followClips(ordered, { page: null, window: null, inside }, (node, clip) => {
+  yield* followClips(ordered, { page: null, window: null, inside }, (node, clip) => {
     if (clip && node.rect) boxes.set(node, overlap(node.rect, clip));
   });
   return boxes;
@@ -126,9 +128,9 @@ export function viewOf(ordered: readonly SnapshotNode[], scrolled: { left: numbe
  * Marks what nobody can get to see by scrolling, although its own styles show it: rows of closed menus, drawers beside the
  * window, skip links above the page, and all that an element of no opacity holds. Takes nodes in document order.
  */
-export function markOutOfSight(ordered: readonly SnapshotNode[], view: DocumentView): void {
+export function* markOutOfSight(ordered: readonly SnapshotNode[], view: DocumentView): Pieces<void> {
   const isFaded = new Uint8Array(ordered.length);
-  followClips(ordered, { ...view, inside: reachableInside }, (node, clip, within) => {
+  yield* followClips(ordered, { ...view, inside: reachableInside }, (node, clip, within) => {
     const { parent, rect, tag } = node;
     if (parent && (isFaded[parent.nodeIndex] || _opacityHidden(parent.computedStyles))) isFaded[node.nodeIndex] = 1;
     if (node.nodeType !== 1) return;

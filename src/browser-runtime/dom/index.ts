@@ -25,7 +25,7 @@ export { mergeObservedElements } from './merge-elements.js';
 export { logicalChildrenFor } from './node-tree.js';
 export { detectPagination, haystackForElement, isDisabledElement } from './pagination.js';
 export { PAGE_CHANGED_CLEAR_REASONS, SelectorMap, type SelectorMapSnapshot } from './selector-map.js';
-export { buildEnhancedSnapshotState, type SnapshotOptions } from './snapshot-service.js';
+export { buildEnhancedSnapshotState, enhancedSnapshotState, type SnapshotOptions } from './snapshot-service.js';
 export {
   formatSupplementalElementsText,
   formatTargetFrameBlock,

@@ -1,3 +1,4 @@
+import type { Pieces } from '../../base/turns.js';
 import type { LayoutInfo } from './layout.js';
 import { logicalChildrenFor } from './node-tree.js';
 import { isQuorOverlayNode } from './quor-overlay.js';
@@ -142,7 +143,10 @@ export function hasInteractiveDescendants(node: Parameters<typeof logicalChildre
  * Marks one document's interactive elements. Documents of frames get their own call, and count for the containers around
  * them only when that call came first.
  */
-export function applyInteractiveDetection({ nodes, ordered }: Pick<SnapshotDocument, 'nodes' | 'ordered'>): void {
+export function* applyInteractiveDetection({
+  nodes,
+  ordered,
+}: Pick<SnapshotDocument, 'nodes' | 'ordered'>): Pieces<void> {
   const inOverlay = new Uint8Array(nodes.length);
   for (const node of ordered) {
     const inherited = node.parent !== null && inOverlay[node.parent.nodeIndex];
@@ -150,6 +154,7 @@ export function applyInteractiveDetection({ nodes, ordered }: Pick<SnapshotDocum
   }
   const holdsInteractive = new Uint8Array(nodes.length);
   for (let at = ordered.length - 1; at >= 0; at--) {
+    if (at % 1024 === 1023) yield;
     const node = ordered[at]!;
     const holds =
       holdsInteractive[node.nodeIndex] === 1 ||

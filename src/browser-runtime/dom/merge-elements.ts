@@ -41,11 +41,13 @@ export function mergeObservedElements(
   const merged: ObservedElement[] = [];
   const seenIds = new Set<string>();
   const seenBoxes = new Set<string>();
+  // The page's own elements are known by their boxes alone.
+  const needsBoxes = [primary, secondary].some((list) => list.some((element) => element && !hasBackendNodeId(element)));
   for (const list of [primary, secondary]) {
     for (const element of list) {
       if (merged.length >= maxElements) break;
       if (!element) continue;
-      const box = geometryKey(element);
+      const box = needsBoxes ? geometryKey(element) : '';
       if (hasBackendNodeId(element)) {
         const id = `${element.frameId ?? ''}:${element.backendNodeId}`;
         if (seenIds.has(id)) continue;

@@ -1,3 +1,4 @@
+import type { Pieces } from '../../base/turns.js';
 import { OBSERVE_COMPUTED_STYLES } from './capture.js';
 import { markOutOfSight, viewOf } from './clipping.js';
 import {
@@ -43,16 +44,19 @@ export interface BuiltDocuments {
   seenBackendNodeIds: Set<number>;
 }
 
-export function buildDocuments(capture: SnapshotCapture | null | undefined, facts: NodeFacts): BuiltDocuments {
+export function* buildDocuments(capture: SnapshotCapture | null | undefined, facts: NodeFacts): Pieces<BuiltDocuments> {
   const strings = capture?.strings ?? [];
   const heldText = limitedReader(strings);
   const seenBackendNodeIds = new Set<number>();
-  const builtDocuments = (capture?.documents ?? []).map((document, index) => {
-    const nodes = buildNodes(document, { strings, heldText, facts });
+  const builtDocuments: SnapshotDocument[] = [];
+  for (const [index, document] of (capture?.documents ?? []).entries()) {
+    const nodes = yield* buildNodes(document, { strings, heldText, facts });
     for (const node of nodes) {
       if (node.nodeType === 1 && node.backendNodeId !== null && node.rect) seenBackendNodeIds.add(node.backendNodeId);
     }
+    yield;
     const documentRoots = linkNodes(nodes, parentIndexesFor(document.nodes ?? {}));
+    yield;
     const root: SnapshotDocumentRoot = {
       tag: '#document',
       nodeType: 9,
@@ -65,13 +69,13 @@ export function buildDocuments(capture: SnapshotCapture | null | undefined, fact
     const scrollTop = toCssPixels(document.scrollOffsetY, facts.devicePixelRatio) || 0;
     const scrollLeft = toCssPixels(document.scrollOffsetX, facts.devicePixelRatio) || 0;
     const ordered = parentsFirst(documentRoots);
-    markOutOfSight(ordered, viewOf(ordered, { left: scrollLeft, top: scrollTop }));
-    return { index, scrollTop, root, documentRoots, nodes, ordered };
-  });
+    yield* markOutOfSight(ordered, viewOf(ordered, { left: scrollLeft, top: scrollTop }));
+    builtDocuments.push({ index, scrollTop, root, documentRoots, nodes, ordered });
+  }
   return { builtDocuments, seenBackendNodeIds };
 }
 
-function buildNodes(document: CapturedDocument, shared: CaptureReader): SnapshotNode[] {
+function* buildNodes(document: CapturedDocument, shared: CaptureReader): Pieces<SnapshotNode[]> {
   const { strings, facts } = shared;
   const reader: NodeReader = {
     ...shared,
@@ -80,7 +84,12 @@ function buildNodes(document: CapturedDocument, shared: CaptureReader): Snapshot
     documentUrl: readString(strings, document.documentURL),
     frameId: readString(strings, document.frameId),
   };
-  return Array.from({ length: reader.nodes.nodeName?.length ?? 0 }, (_, nodeIndex) => buildNode(reader, nodeIndex));
+  const nodes = new Array<SnapshotNode>(reader.nodes.nodeName?.length ?? 0);
+  for (let at = 0; at < nodes.length; at++) {
+    nodes[at] = buildNode(reader, at);
+    if (at % 256 === 255) yield;
+  }
+  return nodes;
 }
 
 interface CaptureReader {

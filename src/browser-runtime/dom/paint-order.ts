@@ -1,3 +1,4 @@
+import type { Pieces } from '../../base/turns.js';
 import { clippedBoxes } from './clipping.js';
 import { isDrawnByLabel } from './layout.js';
 import { RectUnion, type Span } from './rect-union.js';
@@ -48,22 +49,25 @@ function layersOf({ nodes, ordered }: Pick<SnapshotDocument, 'nodes' | 'ordered'
  * Marks the nodes of one document that are wholly covered by what is painted above them. What a control holds never covers
  * it: a click there is a click on the control. Needs the marks of interactive elements.
  */
-export function applyPaintOrderFiltering(
+export function* applyPaintOrderFiltering(
   document: Pick<SnapshotDocument, 'nodes' | 'ordered'>,
   stats: Pick<EnhancedSnapshotStats, 'ignoredByPaintOrderCount'>,
-): void {
-  const clipped = clippedBoxes(document.ordered);
+): Pieces<void> {
+  const clipped = yield* clippedBoxes(document.ordered);
   const union = new RectUnion();
   const topFirst = layersOf(document);
+  yield;
   for (const [at, layer] of topFirst.entries()) {
-    for (const { node, rect, own } of layer) {
+    for (const [place, { node, rect, own }] of layer.entries()) {
+      if (place % 64 === 63) yield;
       if (!union.contains(rect, node.interactive ? own : undefined)) continue;
       node.ignoredByPaintOrder = true;
       stats.ignoredByPaintOrderCount++;
     }
     // Nodes of one layer never cover each other, and nothing lies below the last, which is most of a page.
     if (at === topFirst.length - 1) break;
-    for (const { node, rect, own } of layer) {
+    for (const [place, { node, rect, own }] of layer.entries()) {
+      if (place % 64 === 63) yield;
       const box = clipped.get(node) ?? rect;
       if (box.left < box.right && shouldAddToPaintUnion(node)) union.add(box, own.from);
     }

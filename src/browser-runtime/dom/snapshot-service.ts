@@ -1,3 +1,4 @@
+import { atOnce, type Pieces } from '../../base/turns.js';
 import { compoundComponentsFor } from './compound-components.js';
 import { applyContainmentPruning } from './containment.js';
 import { compactDomText, enhancedDomText } from './dom-text.js';
@@ -38,13 +39,21 @@ export function buildEnhancedSnapshotState(
   capture: SnapshotCapture | null | undefined,
   options: SnapshotOptions = {},
 ): EnhancedSnapshotState {
+  return atOnce(enhancedSnapshotState(capture, options));
+}
+
+/** The same in pieces: a large page takes longer than anything else should wait. */
+export function* enhancedSnapshotState(
+  capture: SnapshotCapture | null | undefined,
+  options: SnapshotOptions = {},
+): Pieces<EnhancedSnapshotState> {
   const { accessibility, devicePixelRatio = 1, maxElements = 300, previousState } = options;
   const jsClickListenerBackendIds = new Set(options.jsClickListenerBackendIds ?? []);
   const stats = emptyStats();
   stats.jsClickListenerCount = jsClickListenerBackendIds.size;
 
   const facts = { accessibility, jsClickListenerBackendIds, devicePixelRatio };
-  const { builtDocuments, seenBackendNodeIds } = buildDocuments(capture, facts);
+  const { builtDocuments, seenBackendNodeIds } = yield* buildDocuments(capture, facts);
   stats.documentCount = builtDocuments.length;
   for (const { nodes } of builtDocuments) stats.nodeCount += nodes.length;
 
@@ -52,17 +61,19 @@ export function buildEnhancedSnapshotState(
   const topDocuments = builtDocuments.filter(({ index }) => !owned.has(index));
   const traversalRoots = topDocuments.flatMap(({ documentRoots }) => documentRoots);
   for (const { ordered } of builtDocuments) markShadowHosts(ordered);
+  yield;
   stats.hiddenIframeElementCount = markIframeContentVisibility(topDocuments, builtDocuments);
-  for (const document of builtDocuments) markDocument(document, stats);
+  yield;
+  for (const document of builtDocuments) yield* markDocument(document, stats);
 
   const known = new Set(previousState?.backendNodeIds);
-  const elements = indexElements(traversalRoots, { maxElements, known }, stats);
+  const elements = yield* indexElements(traversalRoots, { maxElements, known }, stats);
   for (const { root } of topDocuments) root.hasDisplayDescendant = hasDisplayDescendant(root);
 
   const roots = builtDocuments.map((document) => document.root);
   const root = roots.length === 1 ? roots[0]! : { tag: '#documents' as const, children: roots };
-  const text = enhancedDomText(root, stats);
-  const compactText = compactDomText(root, stats);
+  const text = yield* enhancedDomText(root, stats);
+  const compactText = yield* compactDomText(root, stats);
   return {
     root,
     traversalRoots,
@@ -81,8 +92,8 @@ export function buildEnhancedSnapshotState(
 }
 
 /** Finishes one document: those that come later in the capture are still unmarked. */
-function markDocument(document: SnapshotDocument, stats: EnhancedSnapshotStats): void {
-  applyInteractiveDetection(document);
+function* markDocument(document: SnapshotDocument, stats: EnhancedSnapshotStats): Pieces<void> {
+  yield* applyInteractiveDetection(document);
   for (const node of document.ordered) {
     const components = compoundComponentsFor(node);
     if (!components.length) continue;
@@ -90,25 +101,26 @@ function markDocument(document: SnapshotDocument, stats: EnhancedSnapshotStats):
     node.isCompoundComponent = true;
     stats.compoundComponentCount++;
   }
-  applyPaintOrderFiltering(document, stats);
+  yield* applyPaintOrderFiltering(document, stats);
   applyContainmentPruning(document, stats);
+  yield;
 }
 
 /**
  * Gives the indexes, on the way down and through frames, and then the display marks, from the leaves up. What the
  * runtime draws over the page is left out with all it holds.
  */
-function indexElements(
+function* indexElements(
   roots: readonly SnapshotNode[],
   { maxElements, known }: { maxElements: number; known: ReadonlySet<number> },
   stats: EnhancedSnapshotStats,
-): ObservedElement[] {
+): Pieces<ObservedElement[]> {
   const elements: ObservedElement[] = [];
   const reached: SnapshotNode[] = [];
   const open = roots.toReversed();
   for (let node = open.pop(); node; node = open.pop()) {
     if (node.nodeType === 1 && isQuorOverlayNode(node)) continue;
-    reached.push(node);
+    if (reached.push(node) % 1024 === 0) yield;
     if (node.interactive) {
       const qualifies = !node.excludedByParent && !node.ignoredByPaintOrder;
       if (qualifies && elements.length < maxElements) {
@@ -128,6 +140,7 @@ function indexElements(
   }
   stats.interactiveCount = elements.length;
   for (let at = reached.length - 1; at >= 0; at--) {
+    if (at % 1024 === 0) yield;
     const node = reached[at]!;
     node.shouldDisplay = shouldDisplayNode(node);
     node.hasDisplayDescendant = hasDisplayDescendant(node);

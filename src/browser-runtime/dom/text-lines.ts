@@ -1,3 +1,4 @@
+import { atOnce, type Pieces } from '../../base/turns.js';
 import type { ObservedElement, SnapshotNode } from './types.js';
 
 /** Units. Far above any text that a page made for people gives, far below the longest string that the engine can hold. */
@@ -9,6 +10,10 @@ const DEEPEST_INDENT = 512;
 
 /** Joins lines up to the length limit. Lines past it are not even asked for, so a hostile page costs no more either. */
 export function textOfLines(lines: Iterable<string>): string {
+  return atOnce(textInPieces(lines));
+}
+
+export function* textInPieces(lines: Iterable<string>): Pieces<string> {
   const kept: string[] = [];
   let units = 0;
   for (const line of lines) {
@@ -17,7 +22,7 @@ export function textOfLines(lines: Iterable<string>): string {
       kept.push(CUT_LINE);
       break;
     }
-    kept.push(line);
+    if (kept.push(line) % 128 === 0) yield;
   }
   return kept.join('\n');
 }

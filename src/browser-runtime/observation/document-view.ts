@@ -1,12 +1,13 @@
 import { errorText } from '../../base/text.js';
+import { inTurns } from '../../base/turns.js';
 import {
   type AccessibilitySummary,
   buildDomDocumentElements,
-  buildEnhancedSnapshotState,
   buildSnapshotElements,
   type DomNode,
   type DomState,
   type EnhancedSnapshotState,
+  enhancedSnapshotState,
   mergeAccessibility,
   mergeObservedElements,
   type ObservedElement,
@@ -108,7 +109,7 @@ export async function viewDocument(
   let snapshotStats: object | null = null;
   if (snapshot && (!frame || snapshotBelongsToTarget(snapshot, page.url || frame.url))) {
     try {
-      enhanced = buildEnhancedSnapshotState(snapshot, { ...facts, previousState, accessibility });
+      enhanced = await inTurns(enhancedSnapshotState(snapshot, { ...facts, previousState, accessibility }));
       const flat = enhanced.elements.length
         ? null
         : buildSnapshotElements(snapshot, { ...facts, startIndex: elements.length + 1 });

@@ -1,4 +1,5 @@
 import { errorText, textOf } from '../../base/text.js';
+import { nextTurn } from '../../base/turns.js';
 import { within } from '../../base/values.js';
 import type {
   DomState,
@@ -106,11 +107,15 @@ export const observeOperations = {
         )
       : { elements: [], observations: [], roots: new Map() };
 
+    await nextTurn();
     const synthetic = syntheticState(entry, documentRevision);
     const all = [...own, ...targets.elements].slice(0, cap);
     const elements = this._assignStableSelectorIndexes(synthetic, all);
     // It marks the elements that lead to other pages, so it comes before the texts.
     const pagination = this._detectPagination(elements);
+    await nextTurn();
+    const flatText = this._formatElementsText(elements);
+    await nextTurn();
     const pending = pendingRequests(entry, params, isOn);
     const { page, accessibility } = view;
     // A page may have words and nothing that can be used.
@@ -143,7 +148,7 @@ export const observeOperations = {
       elements,
       ...truncation(stats, elements.length, cap),
       pagination,
-      flatText: this._formatElementsText(elements),
+      flatText,
       ...written.facts,
       ...texts,
       pendingNetworkRequests: pending,

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
+import { atOnce } from '../../../src/base/turns.js';
 import { compactAttributesFor } from '../../../src/browser-runtime/dom/compact-text.js';
 import { compoundComponentsFor } from '../../../src/browser-runtime/dom/compound-components.js';
 import {
@@ -24,7 +25,7 @@ const SCROLLING = {
 
 function textsOf(root: SnapshotRoot) {
   const stats = { serializedNodeCount: 0, compactSerializedNodeCount: 0 };
-  return { enhanced: enhancedDomText(root, stats), compact: compactDomText(root, stats), stats };
+  return { enhanced: atOnce(enhancedDomText(root, stats)), compact: atOnce(compactDomText(root, stats)), stats };
 }
 
 /** Both texts of the content of a `body`, and a check that the numbers of lines are those of the elements' own. */

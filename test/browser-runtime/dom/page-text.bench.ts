@@ -1,3 +1,4 @@
+import { atOnce } from '../../../src/base/turns.js';
 import {
   compactDomText,
   enhancedDomText,
@@ -51,8 +52,8 @@ export function run(report: (line: string) => void): void {
     report(`${name}: ${slow.toFixed(0)} ms for 120,000, ${(slow / quick).toFixed(1)} times the time of 12,000`);
   };
   const stats = () => ({ serializedNodeCount: 0, compactSerializedNodeCount: 0 });
-  compare('enhanced text of nodes', list, (root) => enhancedDomText(root, stats()));
-  compare('compact text of nodes', list, (root) => compactDomText(root, stats()));
+  compare('enhanced text of nodes', list, (root) => atOnce(enhancedDomText(root, stats())));
+  compare('compact text of nodes', list, (root) => atOnce(compactDomText(root, stats())));
   compare('line numbers of nodes', list, (root) => serializedBackendNodeLineIndexes(root, { format: 'compact' }));
   compare('merge of elements', elements, (all) => mergeObservedElements(all, all, all.length));
   compare('pagination of elements', elements, (all) => detectPagination(all));

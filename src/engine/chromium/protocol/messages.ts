@@ -1,14 +1,15 @@
 import { constants } from 'node:buffer';
+import { inTurns } from '../../../base/turns.js';
+import { endOfText, jsonFromPieces } from './json-in-pieces.js';
 
 /** In bytes. At one that is longer Chromium closes the connection, without a word and without ending. */
 export const LARGEST_MESSAGE = 100 * 2 ** 20 - 1;
-/** From here on a message is looked through for bodies before it is read. In bytes. */
+/** From here on a message is looked through for bodies before it is read, and an answer is read in pieces. In bytes. */
 const LARGE = 2 ** 20;
 /** What holds the body of a page's request. Nobody reads it, and a page can send more than a text can hold. */
 const BODIES = ['"postData":"', '"bytes":"'];
+const ANSWER = /^\{"id":(\d+)/;
 const REQUEST = /^\{"method":"(?:Fetch\.requestPaused|Network\.requestWillBeSent)"/;
-const QUOTE = 0x22;
-const BACKSLASH = 0x5c;
 
 export interface Message {
   id?: number;
@@ -35,19 +36,29 @@ export class MessageReader {
       const bytes = this.#rest.length ? Buffer.concat([...this.#rest, part]) : part;
       this.#rest = [];
       start = end + 1;
-      const message = parse(bytes);
-      if (message) this.#use(message);
+      const id = bytes.length > LARGE && ANSWER.exec(bytes.toString('latin1', 0, 100))?.[1];
+      if (id) this.#takeAnswer(Number(id), bytes);
+      else {
+        const message = parse(bytes);
+        if (message) this.#use(message);
+      }
     }
     if (start < chunk.length) this.#rest.push(chunk.subarray(start));
+  }
+
+  /** Only who waits for it has to wait until it is read: what comes after it is heard before. */
+  #takeAnswer(id: number, bytes: Buffer): void {
+    inTurns(jsonFromPieces(bytes)).then(
+      (message) => this.#use(message as Message),
+      (error: Error) => this.#use({ id, error: { message: `The answer can't be read: ${error.message}` } }),
+    );
   }
 }
 
 function parse(bytes: Buffer): Message | null {
-  const start = bytes.toString('latin1', 0, 100);
-  const read = bytes.length > LARGE && REQUEST.test(start) ? BODIES.reduce(withoutBodies, bytes) : bytes;
-  if (read.length <= constants.MAX_STRING_LENGTH) return JSON.parse(read.toString('utf8')) as Message;
-  const id = /^\{"id":(\d+)/.exec(start);
-  return id && { id: Number(id[1]), error: { message: 'The answer is too large' } };
+  const isRequest = bytes.length > LARGE && REQUEST.test(bytes.toString('latin1', 0, 100));
+  const read = isRequest ? BODIES.reduce(withoutBodies, bytes) : bytes;
+  return read.length <= constants.MAX_STRING_LENGTH ? (JSON.parse(read.toString('utf8')) as Message) : null;
 }
 
 /** Empties them. A quote inside a text is escaped, so what is found here is never part of one. */
@@ -60,12 +71,4 @@ function withoutBodies(bytes: Buffer, name: string): Buffer {
     from = endOfText(bytes, start);
   }
   return Buffer.concat([...kept, bytes.subarray(from)]);
-}
-
-function endOfText(bytes: Buffer, start: number): number {
-  for (let end = bytes.indexOf(QUOTE, start); ; end = bytes.indexOf(QUOTE, end + 1)) {
-    let escapes = 0;
-    while (bytes[end - 1 - escapes] === BACKSLASH) escapes += 1;
-    if (escapes % 2 === 0) return end;
-  }
 }

@@ -36,6 +36,25 @@ test('a command that Chromium could not take is refused, and the next one passes
   assert.deepEqual(await answer, { result: { value: 1 } });
 });
 
+test('nobody else waits while a large answer is read', async () => {
+  const { connection, say, sent } = connect();
+  const [large, small] = [
+    connection.session('page').send('DOM.getDocument'),
+    connection.root.send('Target.getTargets'),
+  ];
+  const [first, second] = sent().map((text) => JSON.parse(text).id);
+  const root = { children: Array.from({ length: 100_000 }, (_, nodeId) => ({ nodeId, localName: 'p' })) };
+  let isRead = false;
+  large.then(() => {
+    isRead = true;
+  });
+  say({ id: first, result: { root } });
+  say({ id: second, result: { targetInfos: [] } });
+  assert.deepEqual(await small, { targetInfos: [] });
+  assert.equal(isRead, false);
+  assert.deepEqual(await large, { root });
+});
+
 test('of a large request only the body is left out', () => {
   const { connection, say } = connect();
   const heard: unknown[] = [];

@@ -1,0 +1,32 @@
+import { setImmediate } from 'node:timers/promises';
+
+/** Work in pieces: it yields wherever something else may have its turn. */
+export type Pieces<Result> = Generator<void, Result, void>;
+
+/** Ms. What else the process does waits for as long at most. */
+const LONGEST_TURN = 8;
+
+export function atOnce<Result>(work: Pieces<Result>): Result {
+  let step = work.next();
+  while (!step.done) step = work.next();
+  return step.value;
+}
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** Lets all that waits have its turn. Those who call it at once go on one after the other, with others in between. */
+export async function nextTurn(): Promise<void> {
+  last = last.then(() => setImmediate());
+  await last;
+}
+
+/** Does the work a little at a time. */
+export async function inTurns<Result>(work: Pieces<Result>): Promise<Result> {
+  let since = performance.now();
+  for (let step = work.next(); ; step = work.next()) {
+    if (step.done) return step.value;
+    if (performance.now() - since < LONGEST_TURN) continue;
+    await nextTurn();
+    since = performance.now();
+  }
+}

@@ -1,0 +1,47 @@
+import type { Pieces } from '../base/turns.js';
+import { isRecord } from '../base/values.js';
+
+/** Members of a list that are written at once. */
+const AT_ONCE = 64;
+/** Units. */
+const PIECE = 64 * 1024;
+
+/** The UTF-8 text that `JSON.stringify` gives, made in pieces: the elements of a large page come to many megabytes. */
+export function* jsonInPieces(value: object): Pieces<Buffer[]> {
+  const written: Buffer[] = [];
+  let open = '';
+  for (const text of textsOf(value)) {
+    open += text;
+    if (open.length < PIECE) continue;
+    written.push(Buffer.from(open));
+    open = '';
+    yield;
+  }
+  return [...written, Buffer.from(open)];
+}
+
+/** Long lists, and records near the top, are taken apart. */
+function* textsOf(value: unknown, depth = 0): Generator<string> {
+  if (Array.isArray(value) && value.length > AT_ONCE) {
+    for (let at = 0; at < value.length; at += AT_ONCE) {
+      yield (at ? ',' : '[') + JSON.stringify(value.slice(at, at + AT_ONCE)).slice(1, -1);
+    }
+    yield ']';
+  } else if (
+    depth < 2 &&
+    isRecord(value) &&
+    Object.getPrototypeOf(value) === Object.prototype &&
+    !('toJSON' in value)
+  ) {
+    let start = '{';
+    for (const [name, member] of Object.entries(value)) {
+      if (member === undefined || typeof member === 'function' || typeof member === 'symbol') continue;
+      yield `${start}${JSON.stringify(name)}:`;
+      yield* textsOf(member, depth + 1);
+      start = ',';
+    }
+    yield start === '{' ? '{}' : '}';
+  } else {
+    yield JSON.stringify(value);
+  }
+}

@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { atOnce } from '../../src/base/turns.js';
+import { jsonInPieces } from '../../src/browser-runtime/json-pieces.js';
+
+test('an answer made in pieces is the text that it would be in one', () => {
+  const long = Array.from({ length: 1000 }, (_, at) =>
+    at % 3 ? { at, text: 'é"\n'.repeat(at), none: undefined } : undefined,
+  );
+  const result = {
+    long,
+    list: [1, undefined],
+    none: undefined,
+    act: () => {},
+    when: new Date(0),
+    empty: {},
+    map: new Map(),
+    null: null,
+  };
+  for (const value of [
+    { ok: true, result },
+    { ok: true, result: undefined },
+    { result: long },
+    { result: 'text' },
+    {},
+  ]) {
+    const pieces = atOnce(jsonInPieces(value));
+    assert.equal(Buffer.concat(pieces).toString(), JSON.stringify(value));
+  }
+  assert.ok(atOnce(jsonInPieces({ result: { long } })).length > 10);
+});
