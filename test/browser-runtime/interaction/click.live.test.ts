@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { DEFAULT_TUNING } from '../../../src/browser-runtime/runtime-tuning.js';
-import { actIn } from '../../harness/person.js';
 import { type Site, startSite } from '../../harness/site.js';
 import { together } from '../../harness/together.js';
 import { type Agent, startAgent } from '../agent.js';
+import { whileUserTypes } from '../user-at-work.js';
 
 const COUNT = 'this.dataset.count = Number(this.dataset.count ?? 0) + 1';
 
@@ -111,29 +111,9 @@ test('an element that is no longer the one that the agent saw is not clicked', a
 });
 
 test('a click in a tab behind takes neither the keyboard nor the pointer from the user', async () => {
-  const { run, engine, state } = agent;
-  const window = state.window!;
-  const ui = window.webContents;
-  await ui.loadURL(
-    'data:text/html,<textarea autofocus></textarea><script>moves = 0; onmousemove = () => { moves += 1 }</script>',
-  );
-  const person = actIn(window, engine.test);
-  await person.move(40, 30);
-  for (const isDown of [true, false]) await person.button(isDown);
   const { find, evaluate } = await open('behind', '/count');
-  await run('observe', 'behind');
-  const moves = await ui.executeJavaScript('moves');
-  let isClicking = true;
-  const clicking = run('click', 'behind', { index: find('Count').index, waitForDownload: false }).finally(() => {
-    isClicking = false;
-  });
-  let typed = '';
-  while (isClicking) {
-    const letter = 'abcdefghij'[typed.length % 10]!;
-    await person.key(letter);
-    typed += letter;
-  }
-  await clicking;
+  await agent.run('observe', 'behind');
+  const { index } = find('Count');
+  await whileUserTypes(agent, () => agent.run('click', 'behind', { index, waitForDownload: false }));
   assert.equal(await evaluate('document.querySelector("button").dataset.count'), '1');
-  assert.deepEqual(await ui.executeJavaScript('[document.querySelector("textarea").value, moves]'), [typed, moves]);
 });

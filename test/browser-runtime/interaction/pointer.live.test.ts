@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test';
 import { type Site, startSite } from '../../harness/site.js';
 import { until } from '../../harness/until.js';
 import { type Agent, startAgent } from '../agent.js';
+import { whileUserTypes } from '../user-at-work.js';
 
 const STYLE = `<!doctype html><style>
   body { margin: 20px; font: 16px sans-serif }
@@ -66,8 +67,9 @@ after(async () => {
   await site.close();
 });
 
+let opened = 0;
 async function open(path: string) {
-  const session = path.slice(1);
+  const session = `${path.slice(1)}-${++opened}`;
   await agent.run('newTab', session, { url: site.url(path) });
   await agent.run('settle', session);
   const entry = agent.runtime.workbenches.get(session)!;
@@ -162,4 +164,17 @@ test('a click at a place needs a picture of the page when the place was read off
   assert.equal(await seen(), '');
   await run('mouse', { operation: 'click', x: 300, y: 30, button: 'middle' });
   assert.equal(await seen(), 'HTML,1,true');
+});
+
+test('whatever the pointer does in a tab behind, the user types and points on', async () => {
+  const { run, find, read } = await open('/carry');
+  const [parcel, shelf] = await find('Parcel', 'Shelf');
+  await whileUserTypes(agent, async () => {
+    await run('drag', { index: parcel, targetIndex: shelf });
+    await run('hover', { index: parcel });
+    await run('mouse', { operation: 'scroll', deltaY: 50 });
+    for (const button of ['left', 'right']) await run('mouse', { operation: 'click', x: 60, y: 30, button });
+    await run('screenshot', { fullPage: true });
+  });
+  assert.equal(await read('shelf.textContent'), 'a gift on parcel');
 });
