@@ -7,6 +7,7 @@ import { callText } from '../../../src/base/page-script.js';
 import { colorsAt } from '../../harness/engine.js';
 import { type Site, startSite } from '../../harness/site.js';
 import { until } from '../../harness/until.js';
+import { PANE } from '../../workbench/host/running-browser.js';
 import { type Agent, startAgent } from '../agent.js';
 
 const COLORS: Record<string, string> = {
@@ -35,6 +36,8 @@ before(async () => {
   pages['/'] = `<!doctype html><title>Quarterly: figures</title><body style="position: relative; margin: 50px">
     ${button('first')}<iframe src="/inner" style="${FRAME}"></iframe><p style="height: 1500px"></p>
     ${button('last')}<iframe src="${site.url('/outer', 'b.localhost')}" style="${FRAME}"></iframe>`;
+  pages['/bands'] = `<!doctype html><body style="margin: 0; background: #00f">
+    <div style="height: 1200px; background: red"></div><button style="margin-bottom: 2000px">Below</button>`;
   agent = await startAgent();
   folder = mkdtempSync(join(tmpdir(), 'quor-pictures-'));
   Object.assign(agent.runtime, { downloadsPath: folder });
@@ -128,4 +131,28 @@ test('pictures and prints are saved under free names, or where the agent wants t
   assert.deepEqual([pdf.fileName, pdf.paperFormat], ['Quarterly figures.pdf', 'a4']);
   const bytes = readFileSync(pdf.path);
   assert.deepEqual([bytes.length, bytes.toString('latin1', 0, 5)], [pdf.bytes, '%PDF-']);
+});
+
+test('the user sees nothing of a picture that is being taken', async () => {
+  await run('navigate', { url: site.url('/bands') });
+  const page = agent.runtime.workbenches.get('s')!.webContents;
+  const window = agent.state.window!;
+  agent.browser.handlers['quor:browser:present']({ id: 's', rect: PANE, ownerId: 'ui' });
+  const middle = async () => {
+    const picture = await agent.engine.test.picture(window);
+    const [color] = await colorsAt(window.webContents, picture, [[PANE.x + PANE.width / 2, PANE.y + PANE.height / 2]]);
+    return color!;
+  };
+  await until('the page is shown', async () => (await middle()) === 'ff0000');
+  const widths = () => page.executeJavaScript('[innerWidth, document.documentElement.clientWidth].join()');
+  const before = await widths();
+  let isDone = false;
+  const taking = run('screenshot', { fullPage: true }).finally(() => {
+    isDone = true;
+  });
+  while (!isDone) assert.match(await middle(), /^f[ef]000[01]$/);
+  const { data } = await taking;
+  const { height, colors } = await look(data, [[100, 2500]]);
+  assert.ok(height > 3000);
+  assert.deepEqual([colors, await widths(), await middle()], [['0000ff'], before, 'ff0000']);
 });

@@ -174,6 +174,8 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
         frames.delete(order.view);
         dialogs.delete(order.view);
         glass.lift(order.view);
+        covers.get(order.view)?.remove();
+        covers.delete(order.view);
         onRemoved(frame);
         frame.remove();
       } else {
@@ -186,6 +188,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
     new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done, 20))));
   let zoom = 1;
   const seenThrough = document.createElement('style');
+  const covers = new Map<number, HTMLImageElement>();
   const members = {
     carryOut: (orders: HostOrder[]) => {
       for (const order of orders) carryOut(order);
@@ -227,6 +230,26 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       return drawn();
     },
     liftGlass: (view: number) => glass.lift(view),
+    /** Holds a picture (PNG, base64) over a view, behind which its page can be moved about unseen. */
+    cover: async (view: number, picture: string) => {
+      const frame = frames.get(view);
+      if (!frame) return;
+      const image = new Image();
+      image.src = `data:image/png;base64,${picture}`;
+      await image.decode();
+      const { left, top, width, height, zIndex, clipPath } = frame.style;
+      // Not quite opaque, or the page behind would not be drawn.
+      const look = { position: 'fixed', opacity: '0.998', pointerEvents: 'none' };
+      Object.assign(image.style, { left, top, width, height, zIndex, clipPath, ...look });
+      covers.get(view)?.remove();
+      covers.set(view, image);
+      frame.after(image);
+      await drawn();
+    },
+    uncover: (view: number) => {
+      covers.get(view)?.remove();
+      covers.delete(view);
+    },
     /** A dot of another process that Chromium can't see the shape of, so that it has to ask this page about it. */
     addDot: (left: number, top: number) =>
       new Promise<void>((done) => {

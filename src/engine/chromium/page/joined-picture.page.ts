@@ -69,3 +69,13 @@ export function showPart({ x, y, width, height }: PagePart): void {
 export function scrollBack(left: number, top: number): void {
   scrollTo({ left, top, behavior: 'instant' });
 }
+
+/** Chromium takes the scroll bars away for a picture beyond the viewport, and leaves it at that. */
+export function bringBackScrollBars(): void {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(':root { overflow: hidden !important }');
+  const sheets = document.adoptedStyleSheets;
+  sheets.push(sheet);
+  document.documentElement.getBoundingClientRect();
+  sheets.splice(sheets.indexOf(sheet), 1);
+}

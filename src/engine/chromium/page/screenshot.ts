@@ -5,6 +5,7 @@ import type { ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluateApart } from '../protocol/page-script.js';
 import {
   type PagePart as Area,
+  bringBackScrollBars,
   joinTiles,
   scrollBack,
   showPart,
@@ -12,10 +13,11 @@ import {
   undrawnFrames,
 } from './joined-picture.page.js';
 import type { Page } from './page.js';
+import { nextFrameDrawn } from './painting.page.js';
 
 type Request = Protocol.Page.CaptureScreenshotRequest;
 
-const LATEST_FRAMES_MS = 1000;
+const LATEST_MS = 1000;
 /** In pixels. Of a page without an end, the beginning will do. */
 const LONGEST_EDGE = 32_000;
 const MOST_PIXELS = 2 ** 25;
@@ -44,48 +46,83 @@ export async function takeScreenshot(
   const inPage = (script: string) => page.ask((own) => evaluateApart(own, page.targetId, script));
   const take = (request: Request) =>
     page.painting.during(async () => {
-      if (page.frames.hasForeign) {
-        const drawn = page.ask((own) => page.frames.drawn(own)).catch(() => {});
-        await Promise.race([drawn, sleep(LATEST_FRAMES_MS, undefined, { ref: false })]);
-      }
+      if (page.frames.hasForeign) await soon(page.ask((own) => page.frames.drawn(own)));
       return session.send('Page.captureScreenshot', request);
     });
   const viewport = emulated.get(page);
   if (!clip && !captureBeyondViewport && !viewport) return take(form);
+
   const zoom = page.getZoomFactor();
   const { fills, isEmpty, bounds } = page.surface;
   const view = fills || isEmpty ? ((await host.ask('size')) as Area) : bounds;
   const { cssLayoutViewport, cssContentSize } = await session.send('Page.getLayoutMetrics');
-  // While its picture is taken, a page has no scroll bars and is laid out for the whole viewport.
+  const { pageX: x, pageY: y, clientWidth, clientHeight } = cssLayoutViewport;
+  // While such a picture is taken, a page has no scroll bars and is laid out for the whole viewport.
   const [width, height] = [(viewport?.width || view.width) / zoom, (viewport?.height || view.height) / zoom];
-  const shown = { x: cssLayoutViewport.pageX, y: cssLayoutViewport.pageY, width, height, scale: zoom };
   const whole = { ...cssContentSize, width: Math.max(cssContentSize.width, Math.floor(width)), scale: 1 };
-  const { scale = 1, ...area } = clip ?? (captureBeyondViewport ? whole : shown);
-  const density = Math.max(1, viewport?.deviceScaleFactor || 1);
-  const largest = { width: Math.floor(view.width / density), height: Math.floor(view.height / density) };
-  const takePart = ({ x, y, width, height }: Area, request: Request) => {
-    const inView = { x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom, scale: scale / zoom };
-    return take({ ...request, clip: inView, captureBeyondViewport: true });
+  const { scale = 1, ...area } = clip ?? (captureBeyondViewport ? whole : { x, y, width, height, scale: zoom });
+  const takePart = (part: Area, request: Request) => {
+    const inView = { x: part.x * zoom, y: part.y * zoom, width: part.width * zoom, height: part.height * zoom };
+    return take({ ...request, clip: { ...inView, scale: scale / zoom } });
   };
-  const size = { width: Math.min(area.width * scale, LONGEST_EDGE), height: area.height * scale };
-  if (size.width <= largest.width && size.height <= largest.height) return takePart(area, form);
-  size.height = Math.min(size.height, LONGEST_EDGE, Math.floor(MOST_PIXELS / size.width));
+  const density = Math.max(1, viewport?.deviceScaleFactor || 1);
+  const largest = {
+    width: Math.floor(view.width / density) / scale,
+    height: Math.floor(view.height / density) / scale,
+  };
+  const fits = area.width <= largest.width && area.height <= largest.height;
+  const isInView =
+    area.x >= x && area.y >= y && area.x + area.width <= x + clientWidth && area.y + area.height <= y + clientHeight;
+  const beyond = { captureBeyondViewport: Boolean(!fits || !isInView || viewport) };
+  const isSeen = page.surface.shown && !viewport;
+  // Chromium moves the page about for it, in front of the user.
+  if (isSeen) await host.ask('cover', page.id, (await take({ format: 'png', optimizeForSpeed: true })).data);
+  try {
+    if (fits) return await takePart(area, { ...form, ...beyond });
+    const takePiece = async (piece: Area) =>
+      (await takePart(piece, { format: 'png', optimizeForSpeed: true, ...beyond })).data;
+    return { data: await takeInPieces({ area, scale, largest, form, takePiece, inPage }) };
+  } finally {
+    if (beyond.captureBeyondViewport) await soon(inPage(callText(bringBackScrollBars)));
+    if (isSeen) await soon(inPage(callText(nextFrameDrawn)));
+    if (isSeen) await soon(host.ask('uncover', page.id));
+  }
+}
 
+interface LargePicture {
+  /** In CSS pixels of the document. */
+  area: Area;
+  /** Pixels of the picture for each of them. */
+  scale: number;
+  largest: Pick<Area, 'width' | 'height'>;
+  form: Request;
+  takePiece(piece: Area): Promise<string>;
+  inPage(script: string): Promise<unknown>;
+}
+
+async function takeInPieces({ area, scale, largest, form, takePiece, inPage }: LargePicture): Promise<string> {
+  const width = Math.min(area.width * scale, LONGEST_EDGE);
+  const height = Math.min(area.height * scale, LONGEST_EDGE, Math.floor(MOST_PIXELS / width));
   const tiles: Tile[] = [];
   const cover = async (region: Area, prepare?: (piece: Area) => Promise<unknown>) => {
-    for (const piece of pieces(region, largest.width / scale, largest.height / scale)) {
+    for (const piece of pieces(region, largest.width, largest.height)) {
       await prepare?.(piece);
-      const { data } = await takePart(piece, { format: 'png', optimizeForSpeed: true });
-      tiles.push({ data, x: (piece.x - area.x) * scale, y: (piece.y - area.y) * scale, width: piece.width * scale });
+      const place = { x: (piece.x - area.x) * scale, y: (piece.y - area.y) * scale, width: piece.width * scale };
+      tiles.push({ data: await takePiece(piece), ...place });
     }
   };
-  await cover({ ...area, width: size.width / scale, height: size.height / scale });
+  await cover({ ...area, width: width / scale, height: height / scale });
   const { frames, scrolled } = (await inPage(callText(undrawnFrames))) as ReturnType<typeof undrawnFrames>;
   for (const frame of frames) await cover(frame, (piece) => inPage(callText(showPart, piece)));
   if (frames.length) await inPage(callText(scrollBack, ...scrolled));
   // In the page's own process: it takes a while, and the window must not stand still for it.
-  const join = callText(joinTiles, tiles, size, { format: form.format ?? 'png', quality: form.quality });
-  return { data: String(await inPage(join)) };
+  const look = { format: form.format ?? 'png', quality: form.quality };
+  return String(await inPage(callText(joinTiles, tiles, { width, height }, look)));
+}
+
+/** What a picture can do without is waited for, but not for ever. */
+async function soon(work: Promise<unknown>): Promise<void> {
+  await Promise.race([work.catch(() => {}), sleep(LATEST_MS, undefined, { ref: false })]);
 }
 
 function* pieces({ x: left, y: top, width, height }: Area, stepX: number, stepY: number): Generator<Area> {
