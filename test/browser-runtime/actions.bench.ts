@@ -11,6 +11,8 @@ const MANY_TABS = 200;
 
 /** What the way through the gates costs, against the shortest way to a page. */
 export async function run(report: (line: string) => void): Promise<void> {
+  // They open within the seconds for which no page is given up to make room for another.
+  process.env.ELECTRON_BROWSER_MAX_VIEWS = String(SESSIONS * TABS_EACH + 1);
   const site = await startSite();
   const agent = await startAgent();
   const ask = keepAsking(agent);

@@ -8,6 +8,7 @@ import { type RunningBrowser, startBrowser, until } from './running-browser.js';
 const ROUNDS = 4;
 const TURNS = 8;
 const TABS = 10;
+const FRAME_MS = 1000 / 60;
 const id = 'bench';
 const PANE = { x: 0, y: 0, width: 800, height: 600 };
 const PAGE = '<!doctype html><title>Page</title><body style="font:16px sans-serif">A page with a few words.</body>';
@@ -18,7 +19,8 @@ const FIRST_PAINT = `new Promise((done) => new PerformanceObserver((list) => {
 }).observe({ type: 'paint', buffered: true }))`;
 
 const now = () => performance.timeOrigin + performance.now();
-const pause = () => new Promise((resolve) => setTimeout(resolve, 60));
+/** Never in step with the frames, or all figures of one kind could be a whole frame more than those of the other. */
+const pause = () => new Promise((resolve) => setTimeout(resolve, 60 + Math.random() * FRAME_MS));
 
 /** What tabs cost above bare native views of the same engine, in the same window. */
 export async function run(report: (line: string) => void): Promise<void> {

@@ -17,6 +17,8 @@ export interface GlassEvent {
   button?: 'none' | 'left' | 'middle' | 'right';
   buttons?: number;
   clickCount?: number;
+  /** Tells the presses of protocol clients from the person's. */
+  force?: number;
   deltaX?: number;
   deltaY?: number;
 }
@@ -36,6 +38,7 @@ export function glasses(tell: (report: GlassReport) => void) {
     wheel: 'mouseWheel',
   } as const;
 
+  let force = 0;
   const passOn = (view: number, element: HTMLElement, event: MouseEvent) => {
     // The keyboard is to go where the press does, not into this page.
     event.preventDefault();
@@ -51,13 +54,16 @@ export function glasses(tell: (report: GlassReport) => void) {
     };
     const isHover = event.type === 'mousemove' && !buttons;
     const button = isHover ? ('none' as const) : ((['left', 'middle', 'right'] as const)[event.button] ?? 'left');
-    const facts = event.type === 'wheel' ? { deltaX, deltaY } : { button, buttons, clickCount: detail };
+    const facts = event.type === 'wheel' ? { deltaX, deltaY } : { button, buttons, clickCount: detail, force };
     const at = Date.now() - performance.now() + event.timeStamp;
     tell({ report: 'glass', view, event: { ...place, ...facts }, at });
   };
   const hear = (element: HTMLElement, heard: (event: MouseEvent) => void) => {
     for (const type of Object.keys(types)) element.addEventListener(type, heard as EventListener);
-    element.addEventListener('pointerdown', ({ pointerId }) => element.setPointerCapture(pointerId));
+    element.addEventListener('pointerdown', ({ pointerId, pressure }) => {
+      force = pressure;
+      element.setPointerCapture(pointerId);
+    });
     element.addEventListener('contextmenu', (event) => event.preventDefault());
   };
 

@@ -1,9 +1,12 @@
 import type { GlassEvent, GlassReport } from '../host/glass.page.js';
 import type { Host } from '../host/host.js';
 import type { Page } from '../page/page.js';
+import { CLIENT_PRESSURE } from './client-input.js';
 
 /** A client that has held a mouse button for so long without a move, in milliseconds, has forgotten it. */
 const LONGEST_HOLD = 10_000;
+/** What the page sees of a press so long after it, in milliseconds, is another one. */
+const LATEST_PRESS = 1000;
 
 /**
  * A page has one pointer, and while its client uses that, the person's only crosses the glass above the page: no menu
@@ -51,7 +54,7 @@ export class Glass {
       if (!this.#holding) this.#lift();
       return;
     }
-    if (event.type === 'mousePressed') this.#pressed = report;
+    if (event.type === 'mousePressed' && event.force !== CLIENT_PRESSURE) this.#pressed = report;
     this.#passOn(event);
     if (event.type === 'mouseWheel' || event.type === 'mouseReleased') this.#lift();
   }
@@ -64,8 +67,8 @@ export class Glass {
   pressSeen(): void {
     const pressed = this.#pressed;
     this.#pressed = null;
-    if (pressed && this.#releasedAt > pressed.at)
-      this.#passOn({ ...pressed.event!, type: 'mouseReleased', buttons: 0 });
+    if (!pressed || this.#releasedAt < pressed.at || Date.now() - pressed.at > LATEST_PRESS) return;
+    this.#passOn({ ...pressed.event!, type: 'mouseReleased', buttons: 0 });
   }
 
   #passOn(event: GlassEvent): void {

@@ -287,8 +287,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   /** What the page itself could not hear. */
   #hearMissed({ input, pressure }: Extract<HostReport, { report: 'missed' }>): void {
     if (pressure === CLIENT_PRESSURE) return;
-    // It went to the host page, and so would the next key.
-    this.focus();
+    // It went to the host page, and so would the next key. A press is passed on, and has the keyboard follow it.
+    if (input === 'key' || this.#crashed) this.focus();
     tellUserInput(this, input);
   }
 
