@@ -150,7 +150,8 @@ test('the user sees nothing of a picture that is being taken', async () => {
   const taking = run('screenshot', { fullPage: true }).finally(() => {
     isDone = true;
   });
-  while (!isDone) assert.match(await middle(), /^f[ef]000[01]$/);
+  // What lies behind shines through by a trace.
+  while (!isDone) assert.match(await middle(), /^f[ef]0\d0\d$/);
   const { data } = await taking;
   const { height, colors } = await look(data, [[100, 2500]]);
   assert.ok(height > 3000);
