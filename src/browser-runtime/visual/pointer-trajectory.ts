@@ -63,7 +63,8 @@ export const pointerTrajectoryOperations = {
         };
         // The next one may arrive. Of a page that just gives way to another, no answer ever comes.
         const sent = entry.client.send('Input.dispatchMouseEvent', event, sessionId, LONGEST_ANSWER_MS).catch(() => {});
-        await Promise.all([sent, step < steps && this._sleep(pause)]);
+        // Whoever moves the pointer there does something at that place next, and waits for that.
+        if (step < steps) await Promise.all([sent, this._sleep(pause)]);
       }
     }
     Object.assign(entry, { _lastMouseX: target.x, _lastMouseY: target.y });

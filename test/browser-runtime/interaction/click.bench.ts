@@ -25,9 +25,8 @@ export async function run(report: (line: string) => void): Promise<void> {
 
   let waits = 0;
   const { _sleep: sleep } = runtime;
-  runtime._sleep = (ms = 0) => {
-    waits += ms;
-    return sleep(ms);
+  runtime._sleep = async (ms) => {
+    waits += await time(() => sleep(ms));
   };
   const own: number[] = [];
   const theirs: number[] = [];
