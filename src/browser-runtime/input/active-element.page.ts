@@ -1,4 +1,4 @@
-import type { quorDeepActiveElementInfo } from '../../base/active-element.page.js';
+import { quorDeepActiveElementInfo } from '../../base/active-element.page.js';
 
 /** A control with a text, as far as it has one. */
 type TextControl = HTMLElement & { value?: unknown };
@@ -9,6 +9,11 @@ export interface ValueAnswer {
   value?: string;
   /** It was left as it is. */
   skipped?: boolean;
+}
+
+/** Runs in a page beside the function that it calls. */
+export function quorDeepActiveElement(rootDocument?: Document): Element | null {
+  return quorDeepActiveElementInfo(rootDocument).el;
 }
 
 /** Runs in a page; whether the node is the container or lies in it, across shadow trees and reachable frames. */

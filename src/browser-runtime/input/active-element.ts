@@ -5,6 +5,7 @@ import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import {
   assignValue,
   quorComposedContains,
+  quorDeepActiveElement,
   readValue,
   setNativeValue,
   type ValueAnswer,
@@ -16,8 +17,7 @@ import type { KeyClient } from './keys.js';
 export const activeElementOperations = {
   /** The text of the page functions that find it, for scripts that are sent as they stand. */
   _deepActiveElementSource(): string {
-    const find = 'function quorDeepActiveElement(root) { return quorDeepActiveElementInfo(root).el; }';
-    return [quorDeepActiveElementInfo, find, quorComposedContains].join('\n');
+    return [quorDeepActiveElementInfo, quorDeepActiveElement, quorComposedContains].join('\n');
   },
 
   /**
@@ -61,5 +61,5 @@ export async function evaluateValue<Value>(
   sessionId?: string,
 ): Promise<Value | undefined> {
   const answer = await client.send('Runtime.evaluate', { expression, returnByValue: true }, sessionId);
-  return answer?.result?.value;
+  return answer?.exceptionDetails ? undefined : answer?.result?.value;
 }

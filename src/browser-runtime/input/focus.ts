@@ -80,21 +80,15 @@ async function focusNode(runtime: ElectronBrowserRuntime, { entry, element, guar
   }
   try {
     guard();
-    // A session takes its commands in order. Nobody presses there, so the point need not wait until all stands still.
-    const [, , focusedField, metrics, content] = await Promise.all([
+    // A session takes its commands in order, and only the first two must succeed.
+    const [, , focusedField, quick] = await Promise.all([
       client.send('DOM.scrollIntoViewIfNeeded', node, sessionId),
       client.send('DOM.focus', node, sessionId),
-      evaluateValue(client, callText(readFocusedField, quorDeepActiveElementInfo), sessionId),
-      point ? null : client.send('Page.getLayoutMetrics', undefined, sessionId),
-      point ? null : client.send('DOM.getContentQuads', node, sessionId),
+      evaluateValue(client, callText(readFocusedField, quorDeepActiveElementInfo), sessionId).catch(() => ''),
+      point ?? measureAtOnce(runtime, entry, element).catch(() => null),
     ]);
-    if (!point && metrics) {
-      const viewport = runtime._viewportFromLayoutMetrics(metrics);
-      point = runtime._clickGeometryFromQuads(content?.quads, viewport, 'contentQuads');
-    }
-    const isInSight = focusedField === element.tag;
-    const reaching = isInSight ? client : clientBeside(runtime, entry, element);
-    return { method: 'dom-focus', client: reaching, place: placeOf(point) };
+    const reaching = focusedField === element.tag ? client : clientBeside(runtime, entry, element);
+    return { method: 'dom-focus', client: reaching, place: placeOf(quick) };
   } catch {
     // Some things only give the keyboard to a part of them, when they are pressed.
   }
@@ -109,6 +103,16 @@ async function focusNode(runtime: ElectronBrowserRuntime, { entry, element, guar
   const isFocused = await runtime._elementHasFocus(entry, element, sessionId).catch(() => false);
   if (!isFocused) throw new Error(`Mouse focus did not focus element index ${index}`);
   return { method: 'mouse-click', client: clientBeside(runtime, entry, element), place: placeOf(point) };
+}
+
+/** For a point that nobody presses, which need not wait until all stands still. */
+async function measureAtOnce(runtime: ElectronBrowserRuntime, { client }: WorkbenchEntry, element: ObservedElement) {
+  const { sessionId } = element;
+  const [metrics, content] = await Promise.all([
+    client.send('Page.getLayoutMetrics', undefined, sessionId),
+    client.send('DOM.getContentQuads', { backendNodeId: Number(element.backendNodeId) }, sessionId),
+  ]);
+  return runtime._clickGeometryFromQuads(content.quads, runtime._viewportFromLayoutMetrics(metrics), 'contentQuads');
 }
 
 function placeOf(point: { x: number; y: number; source: string } | null): GivenFocus['place'] {
