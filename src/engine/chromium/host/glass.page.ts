@@ -14,7 +14,7 @@ export interface GlassEvent {
   x: number;
   y: number;
   modifiers: number;
-  button?: 'none' | 'left' | 'middle' | 'right';
+  button?: 'left' | 'middle' | 'right';
   buttons?: number;
   clickCount?: number;
   /** Tells the presses of protocol clients from the person's. */
@@ -52,8 +52,7 @@ export function glasses(tell: (report: GlassReport) => void) {
       y: (event.clientY - top) * zoom,
       modifiers: Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey),
     };
-    const isHover = event.type === 'mousemove' && !buttons;
-    const button = isHover ? ('none' as const) : ((['left', 'middle', 'right'] as const)[event.button] ?? 'left');
+    const button = (['left', 'middle', 'right'] as const)[event.button] ?? 'left';
     const facts = event.type === 'wheel' ? { deltaX, deltaY } : { button, buttons, clickCount: detail, force };
     const at = Date.now() - performance.now() + event.timeStamp;
     tell({ report: 'glass', view, event: { ...place, ...facts }, at });
@@ -95,7 +94,15 @@ export function glasses(tell: (report: GlassReport) => void) {
      * When a page in the window gives way to the next, Chromium forgets for some milliseconds which views lie in the host
      * page, and hands this page what is meant for any of them.
      */
-    catchStrays: (view: number, frame: HTMLElement) => hear(frame, (event) => passOn(view, frame, event)),
+    catchStrays(view: number, frame: HTMLElement) {
+      let isHeld = false;
+      hear(frame, (event) => {
+        // This page also hears of each pointer that goes from one view into another, which finds its way by itself.
+        if (event.type === 'mousemove' && !(isHeld && event.buttons)) return;
+        if (event.type !== 'wheel') isHeld = event.type !== 'mouseup';
+        passOn(view, frame, event);
+      });
+    },
     raise(view: number, frame: HTMLElement) {
       if (panes.has(view)) return;
       const pane = make(view);
