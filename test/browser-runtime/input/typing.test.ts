@@ -118,3 +118,35 @@ test('fields that suggest are told from others, and waited for', async () => {
     assert.equal(waits.pop(), info.waitMs);
   }
 });
+
+test('old text that was left beside the new one is put right once, but not where the field works on its text', async () => {
+  const combobox = { tag: 'input', role: 'combobox', attributes: {} };
+  const cases: [held: string | null, params: Record<string, unknown>, element: TypedElement, expected: object][] = [
+    ['Hello', {}, input(), { valueMatches: true, actualTextLength: 5, retried: false }],
+    ['OldHello', {}, input(), { valueMatches: true, actualTextLength: 5, retried: true }],
+    ['Hello again', {}, input(), { valueMatches: true, actualTextLength: 5, retried: true }],
+    ['(Hello)', {}, input(), { valueMatches: false, actualTextLength: 7, retried: false }],
+    ['Hell', {}, input(), { valueMatches: false, actualTextLength: 4, retried: false }],
+    ['OldHello', { clear: false }, input(), { valueMatches: false, actualTextLength: 8, retried: false }],
+    ['OldHello', {}, combobox, { valueMatches: false, actualTextLength: 8, retried: false }],
+    [null, {}, input(), { skipped: true, reason: 'unavailable' }],
+  ];
+  for (const [held, params, element, expected] of cases) {
+    const { runtime } = startTabs();
+    let value = held;
+    runtime._readActiveElementValue = async () => value;
+    runtime._assignActiveElementValue = async (_client, text) => {
+      value = String(text);
+      return { ok: true };
+    };
+    const readback = await runtime._readbackTypingResult({} as never, 'Hello', undefined, params, element);
+    assert.deepEqual(readback, { skipped: false, ...expected });
+  }
+  const guard = () => {
+    throw new Error('The user has taken over');
+  };
+  const { runtime } = startTabs();
+  runtime._readActiveElementValue = async () => 'OldHello';
+  const stopped = await runtime._readbackTypingResult({} as never, 'Hello', undefined, {}, input(), guard);
+  assert.deepEqual(stopped, { skipped: true, reason: 'error' });
+});
