@@ -117,15 +117,19 @@ export function readAccessibility(untold: number, toAsk: number): (() => PageAcc
   /** Boxes that only lay out others are left out of the tree, and so are words inside a line. */
   const isTold = (element: Element, states: object) => {
     if (Object.keys(states).length) return true;
+    if (element === document.body || element === document.documentElement) return false;
     if (element.getAttributeNames().some((name) => /^(aria-|title$|onclick$)/.test(name))) return true;
     const { display, overflow } = getComputedStyle(element);
     if (element.localName === 'section' || /auto|scroll/.test(overflow)) return true;
     if (/^(inline|contents)/.test(display)) return false;
-    return Array.from(element.childNodes).some((child) =>
-      child.nodeType === 1
-        ? getComputedStyle(child as Element).display.startsWith('inline')
-        : child.nodeType === 3 && /\S/.test(child.nodeValue!),
-    );
+    let child = element.firstChild;
+    for (let look = 0; child && look < 50; look++) {
+      const isWord = child.nodeType === 3 && /\S/.test(child.nodeValue!);
+      if (isWord || (child.nodeType === 1 && getComputedStyle(child as Element).display.startsWith('inline')))
+        return true;
+      child = child.nextSibling;
+    }
+    return false;
   };
 
   /** Such a label is part of the box to tick. */

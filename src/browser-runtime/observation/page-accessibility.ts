@@ -13,6 +13,8 @@ import { type PageAccessibility, readAccessibility, TO_ASK, UNTOLD } from './acc
 
 /** Of the engine's own look at a document or an element. */
 export const AX_TIMEOUT_MS = 10_000;
+/** The page answers only once it is captured, which has this limit itself. */
+const CAPTURE_LIMIT_MS = 20_000;
 /** Each costs a message there and back; for more elements the whole tree is quicker. */
 const MOST_ASKED = 200;
 
@@ -36,7 +38,7 @@ export async function accessibilityOfCapture(
   if (result.type !== 'function' || !objectId) return null;
   const end = { objectId, functionDeclaration: 'function () { return this(); }', returnByValue: true };
   const [told, capture] = await Promise.all([
-    client.send('Runtime.callFunctionOn', end, sessionId, AX_TIMEOUT_MS),
+    client.send('Runtime.callFunctionOn', end, sessionId, CAPTURE_LIMIT_MS),
     captured(),
   ]);
   client.send('Runtime.releaseObjectGroup', { objectGroup }, sessionId).catch(() => {});

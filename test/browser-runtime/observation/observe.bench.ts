@@ -1,31 +1,38 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { chromium } from 'playwright-core';
 import { findChromium } from '../../../src/engine/chromium/start/browser-process.js';
 import { median } from '../../bench/median.js';
 import { time } from '../../bench/time.js';
 import { startSite } from '../../harness/site.js';
-import { startAgent } from '../agent.js';
+import { type Agent, startAgent } from '../agent.js';
 
 const ROUNDS = 9;
 
+/** Of the pages that show how an observation grows. */
+const SIZES = [10_000, 100_000];
+
 const repeat = (count: number, make: (at: number) => string) =>
   Array.from({ length: count }, (_, at) => make(at)).join('');
+const chapters = (count: number, sentences: number) =>
+  repeat(
+    count,
+    (at) =>
+      `<h2 id="s${at}">Chapter ${at}</h2><p>${'Some words that nobody reads. '.repeat(sentences)}<a href="#s${at}">more</a></p>`,
+  );
 const PAGES: Record<string, string> = {
   'an application': `<nav>${repeat(60, (at) => `<a href="/${at}">Place ${at}</a>`)}</nav><table>${repeat(
     150,
     (at) =>
       `<tr><td><input type="checkbox"><td>Order ${at}<td>${at * 7}<td><button>Open</button><button>Delete</button></tr>`,
   )}</table>`,
-  'a long document': repeat(
-    1500,
-    (at) =>
-      `<h2 id="s${at}">Chapter ${at}</h2><p>${'Some words that nobody reads. '.repeat(8)}<a href="#s${at}">more</a></p>`,
-  ),
+  'a long document': chapters(1500, 8),
 };
 
 /** What the agent waits for a look at a page, against what such a look can't do without. */
 export async function run(report: (line: string) => void): Promise<void> {
+  const pages = [...Object.values(PAGES), ...SIZES.map((nodes) => chapters(nodes / 6, 2))];
   const site = await startSite(
-    Object.fromEntries(Object.values(PAGES).map((page, at) => [`/${at}`, `<!doctype html><title>Page</title>${page}`])),
+    Object.fromEntries(pages.map((page, at) => [`/${at}`, `<!doctype html><title>Page</title>${page}`])),
   );
   const agent = await startAgent();
   const browser = await chromium.launch({ executablePath: findChromium(process.env) });
@@ -56,6 +63,30 @@ export async function run(report: (line: string) => void): Promise<void> {
     );
   }
   await browser.close();
+  let smaller = 0;
+  for (const [at, nodes] of SIZES.entries()) {
+    await agent.run('navigate', 's', { url: site.url(`/${Object.keys(PAGES).length + at}`) });
+    await agent.run('settle', 's');
+    await look(agent);
+    const pauses = monitorEventLoopDelay({ resolution: 1 });
+    pauses.enable();
+    const took = await time(() => look(agent));
+    pauses.disable();
+    const growth = smaller ? `, ${(took / nodes / smaller).toFixed(1)} times as long for each node (1 is linear)` : '';
+    smaller = took / nodes;
+    report(
+      `observe ${nodes} nodes: ${took.toFixed(0)} ms${growth}; the longest pause of the shell ${(pauses.max / 1e6).toFixed(0)} ` +
+        'ms (at most 20)',
+    );
+  }
   await agent.stop();
   await site.close();
+}
+
+/** An observation whose answer is not read here: that would be a pause of its own. */
+async function look({ url, token }: Agent): Promise<void> {
+  const body = JSON.stringify({ action: 'observe', id: 's' });
+  const answer = await fetch(url, { method: 'POST', headers: { Authorization: `Bearer ${token}` }, body });
+  if (!answer.ok) throw new Error(`The observation failed: ${await answer.text()}`);
+  await answer.body!.pipeTo(new WritableStream());
 }
