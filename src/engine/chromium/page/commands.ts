@@ -63,7 +63,7 @@ export function translateCommand(
   if (method === 'Page.captureScreenshot' && isRoot) return takeScreenshot(page, browser.host, params, session);
   if (/^Page\.(start|stop)Screencast$/.test(method)) page.painting.film(method === 'Page.startScreencast');
   if (method === 'Page.printToPDF' && isRoot) {
-    return printToPdf(browser, { session, targetId: page.targetId }, params);
+    return printToPdf(browser, { session, targetId: page.targetId, frames: page.frames.sessions }, params);
   }
   if (method.startsWith('Target.')) return targetCommand(page, browser, method, params);
   if (method === 'Browser.getVersion' || method.startsWith('SystemInfo.')) {

@@ -1,13 +1,29 @@
 /** What a saved copy of a page loses: what was typed and chosen, and what was drawn. */
 export interface FormState {
-  fields: { value: string; checked: boolean }[];
+  fields: { value: string; checked: boolean; look: Record<string, string> }[];
   drawings: (string | null)[];
 }
 
-/** Reads it in the page itself. A copy leaves out what is marked as hidden, so this does too. */
-export function readFormState(): FormState {
-  const all = <E extends Element>(selector: string) =>
-    [...document.querySelectorAll<E>(selector)].filter((element) => !element.closest('[hidden]'));
+/** In the order of the document, with what lies in open shadow trees. */
+export function findInPage() {
+  const found = { fields: [] as HTMLInputElement[], canvases: [] as HTMLCanvasElement[] };
+  const look = (within: Document | ShadowRoot) => {
+    for (const element of within.querySelectorAll('*')) {
+      const isField = element.matches('input:not([type=hidden]), textarea, select');
+      const isHeld = isField || element.localName === 'canvas' || element.shadowRoot;
+      // A copy leaves out what is marked as hidden.
+      if (!isHeld || element.closest('[hidden]')) continue;
+      if (element.shadowRoot) look(element.shadowRoot);
+      else if (isField) found.fields.push(element as HTMLInputElement);
+      else found.canvases.push(element as HTMLCanvasElement);
+    }
+  };
+  look(document);
+  return found;
+}
+
+/** Reads it in the page itself. */
+export function readFormState(find: typeof findInPage): FormState {
   const picture = (canvas: HTMLCanvasElement) => {
     try {
       return canvas.toDataURL();
@@ -16,33 +32,35 @@ export function readFormState(): FormState {
       return null;
     }
   };
+  const { fields, canvases } = find();
   return {
-    fields: all<HTMLInputElement>('input:not([type=hidden]), textarea, select').map(({ value, checked }) => ({
-      value,
-      checked,
-    })),
-    drawings: all<HTMLCanvasElement>('canvas').map(picture),
+    fields: fields.map((field) => {
+      const { color, backgroundColor } = getComputedStyle(field);
+      return { value: field.value, checked: field.checked, look: { color, backgroundColor } };
+    }),
+    drawings: canvases.map(picture),
   };
 }
 
 /** Puts it back into the copy, once that is complete. */
-export async function restoreFormState({ fields, drawings }: FormState): Promise<void> {
+export async function restoreFormState({ fields, drawings }: FormState, find: typeof findInPage): Promise<void> {
   if (document.readyState !== 'complete') {
     await new Promise((resolve) => addEventListener('load', resolve, { once: true }));
   }
-  const copies = document.querySelectorAll<HTMLInputElement>('input:not([type=hidden]), textarea, select');
-  const canvases = document.querySelectorAll('canvas');
-  if (copies.length === fields.length) {
-    copies.forEach((copy, index) => {
-      const { value, checked } = fields[index]!;
-      if (copy.type === 'file') return;
-      copy.value = value;
-      copy.checked = checked;
+  const copy = find();
+  if (copy.fields.length === fields.length) {
+    copy.fields.forEach((field, index) => {
+      const { value, checked, look } = fields[index]!;
+      // All fields of a copy are greyed out.
+      Object.assign(field.style, look);
+      if (field.type === 'file') return;
+      field.value = value;
+      field.checked = checked;
     });
   }
-  if (canvases.length !== drawings.length) return;
+  if (copy.canvases.length !== drawings.length) return;
   await Promise.all(
-    [...canvases].map(async (canvas, index) => {
+    copy.canvases.map(async (canvas, index) => {
       const source = drawings[index];
       if (!source) return;
       const image = new Image();

@@ -96,6 +96,11 @@ export class Frames {
     return entered;
   }
 
+  /** Of the frames of other sites. */
+  get sessions(): ProtocolSession[] {
+    return [...this.#children.keys()];
+  }
+
   get hasForeign(): boolean {
     return this.#children.size > 0;
   }

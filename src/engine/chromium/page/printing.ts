@@ -1,18 +1,24 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
 import type { Browser } from '../browser.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluateApart } from '../protocol/page-script.js';
-import { readFormState, restoreFormState } from './form-state.page.js';
+import { type FormState, findInPage, readFormState, restoreFormState } from './form-state.page.js';
 import { readShownPdf } from './shown-pdf.page.js';
+
+/** One that hangs is printed as it was loaded. */
+const LONGEST_READ_MS = 3000;
 
 type PrintingBrowser = Pick<Browser, 'connection' | 'requests' | 'options'>;
 interface PrintedView {
   session: ProtocolSession;
   targetId: string;
+  /** Of its frames of other sites. */
+  frames: ProtocolSession[];
 }
 
 /** The last print of each browser: Chromium fails at two that overlap. */
@@ -41,7 +47,7 @@ async function printView(
   if (shown !== null) return { data: String(shown) };
   // On a screen it would flash up; without one a minimised page never prints.
   const place = options.headless ? {} : { newWindow: true, windowState: 'minimized' as const };
-  const state = await evaluateApart(view.session, view.targetId, callText(readFormState));
+  const states = (await Promise.all([view.session, ...view.frames].map(readStates))).flat();
   const { data: copy } = await view.session.send('Page.captureSnapshot', { format: 'mhtml' });
   const folder = await mkdtemp(join(tmpdir(), 'quor-print-'));
   let targetId: string | undefined;
@@ -54,7 +60,7 @@ async function printView(
     const session = connection.session(sessionId);
     const { errorText } = await session.send('Page.navigate', { url: pathToFileURL(file).href });
     if (errorText) throw new Error(`The page could not be prepared for printing: ${errorText}`);
-    await evaluateApart(session, targetId, callText(restoreFormState, state as never));
+    await restoreStates(session, targetId, states);
     return await session.send('Page.printToPDF', { ...request, transferMode: 'ReturnAsBase64' });
   } finally {
     if (targetId) {
@@ -63,4 +69,38 @@ async function printView(
     }
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+interface DocumentState {
+  frameId: string;
+  state: FormState;
+}
+
+/** Of all documents that a session reaches. A frame that hangs or has gone is printed as it was loaded. */
+async function readStates(session: ProtocolSession): Promise<DocumentState[]> {
+  const read = async () => {
+    const frames = framesIn((await session.send('Page.getFrameTree')).frameTree);
+    const states = frames.map(async ({ id: frameId }) => {
+      const state = await evaluateApart(session, frameId, callText(readFormState, findInPage));
+      return { frameId, state: state as FormState };
+    });
+    return Promise.all(states);
+  };
+  return Promise.race([read().catch(() => []), sleep(LONGEST_READ_MS, [], { ref: false })]);
+}
+
+/** Each frame of the copy has the id of its original in its address, and is there once the copy has loaded. */
+async function restoreStates(session: ProtocolSession, targetId: string, states: DocumentState[]): Promise<void> {
+  const restore = (frameId: string, state: FormState) =>
+    evaluateApart(session, frameId, callText(restoreFormState, state, findInPage));
+  const [own, ...inner] = states;
+  if (own) await restore(targetId, own.state);
+  for (const { id, url } of framesIn((await session.send('Page.getFrameTree')).frameTree)) {
+    const original = inner.find(({ frameId }) => url.includes(frameId));
+    if (original) await restore(id, original.state);
+  }
+}
+
+function framesIn({ frame, childFrames = [] }: Protocol.Page.FrameTree): Protocol.Page.Frame[] {
+  return [frame, ...childFrames.flatMap(framesIn)];
 }

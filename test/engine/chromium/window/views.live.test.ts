@@ -22,6 +22,12 @@ before(async () => {
     '/clear': `${plain('transparent')}<div style="width:50px;height:50px;background:blue">`,
     '/pdf': (_request, response) => response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(pdf),
     '/form': `<style>@page { size: 400px 300px }</style><input><canvas width="60" height="60"></canvas>`,
+    '/filled': `<input><canvas width="60" height="60"></canvas><script>
+      document.querySelector('input').value = 'typed';
+    </script>`,
+    '/around': `<iframe></iframe><script>
+      document.querySelector('iframe').src = '//b.localhost:' + location.port + '/filled';
+    </script>`,
   });
   engine = await startEngine();
   window = new engine.BrowserWindow({ show: true, width: 800, height: 600 });
@@ -97,6 +103,11 @@ test('a view prints with what was typed and drawn', async () => {
   pdf = Buffer.from(printed!, 'latin1');
   await load(page, site.url('/pdf'));
   assert.equal(await print(), printed);
+  // Also in a frame of another site.
+  await load(page, site.url('/around'));
+  const around = await print();
+  assert.match(around, /FontName/);
+  assert.match(around, /Width 60/);
   page.close();
 });
 
