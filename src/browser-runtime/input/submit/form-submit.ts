@@ -280,11 +280,12 @@ async function resolveField(
   if (!text) throw refuse(`formSubmit field ${index} requires text`, undefined, { index });
   const element = await runtime._elementForAction(entry, index, _quorDecisionToken, 'formSubmit');
   runtime._assertOrdinaryFormTextField(element, index);
-  // A tab leads to the next control, and both keys can press it or send the form before anything has been checked.
-  if (/\t/.test(text) || (element.tag.toLowerCase() !== 'textarea' && /[\r\n]/.test(text))) {
+  const params = { ...typingParams(runtime, field, element, _quorDecisionToken), index, autocompleteWait: false };
+  // As a key, a tab leads to the next control, and both can press it or send the form before anything has been checked.
+  const isLeaving = text.includes('\t') && runtime._typingMode(params, element) === 'human';
+  if (isLeaving || (element.tag.toLowerCase() !== 'textarea' && /[\r\n]/.test(text))) {
     throw refuse(`formSubmit field ${index} takes no tab or line break`, undefined, { index });
   }
-  const params = { ...typingParams(runtime, field, element, _quorDecisionToken), index, autocompleteWait: false };
   return { index, text, element, params };
 }
 

@@ -11,12 +11,13 @@ interface PressGuard {
 
 /**
  * Runs in a page. Between the last look from outside and the click there is time for the page to change what will be sent.
- * From now on each press is stopped when that has happened. False when it has happened already.
+ * From now on a press at the place is stopped when that has happened. False when it has happened already.
  */
 export function guardPress(
   element: Element,
   name: string,
   wanted: Guarded,
+  place: { x: number; y: number },
   inspect: typeof inspectSubmitTarget,
 ): boolean {
   const view = element.ownerDocument.defaultView as Window & typeof globalThis;
@@ -27,6 +28,9 @@ export function guardPress(
     const { prototype } = element.localName === 'textarea' ? view.HTMLTextAreaElement : view.HTMLInputElement;
     return Reflect.get(prototype, 'value', element) === wanted.text;
   };
+  /** What the user presses elsewhere is theirs. A frame may have moved under the pointer, so that no place in it is safe. */
+  const isThere = ({ clientX, clientY }: MouseEvent) =>
+    view.top !== view || Math.hypot(clientX - place.x, clientY - place.y) < 5;
   /** A closed shadow tree shows only its host. */
   const isHit = (event: Event) =>
     event.composedPath().includes(element) || (event.target as Element).getRootNode() !== element.getRootNode();
@@ -39,7 +43,7 @@ export function guardPress(
     },
   };
   const check = (event: Event) => {
-    if (!event.isTrusted) return;
+    if (!event.isTrusted || !isThere(event as MouseEvent)) return;
     guard.isStopped ||= !isSame() || ('control' in wanted && !isHit(event));
     if (guard.isStopped) {
       event.preventDefault();

@@ -12,6 +12,7 @@ import { fieldMismatchError, type LiveSubmitElement, type PinnedSubmitTarget } f
 import { inspectSubmitTarget, type SubmitInspection } from './submit-target.page.js';
 
 type Params = Record<string, unknown>;
+type Place = Parameters<typeof guardPress>[3];
 
 const GUARD = '__quorFormSubmitPressGuard';
 
@@ -61,7 +62,7 @@ export const submitClickOperations = {
       this._assertEntryDecisionToken(entry, params, 'formSubmit');
       this._assertPinnedFormSubmitTarget(pinned, inspection);
       await assertHit(this, entry, pinned, place, liveElement.sessionId);
-      await guardAll(this, entry, pinned, inspection!, typed, guards);
+      await guardAll(this, entry, pinned, inspection!, typed, place as Place, guards);
       await this._assertFormSubmitMutationWatch(entry, mutationWatch);
       // Nothing may wait from here to the press.
       this._assertEntryDecisionToken(entry, params, 'formSubmit');
@@ -123,11 +124,12 @@ async function guardAll(
   { element, index }: PinnedSubmitTarget,
   control: SubmitInspection,
   typed: readonly TypedField[],
+  place: Place,
   guards: ObservedElement[],
 ): Promise<void> {
   const guard = async (guarded: ObservedElement, wanted: Guarded) => {
     guards.push(guarded);
-    const args = [GUARD, wanted, inspectSubmitTarget] as [string, Guarded, typeof inspectSubmitTarget];
+    const args: [string, Guarded, Place, typeof inspectSubmitTarget] = [GUARD, wanted, place, inspectSubmitTarget];
     return runtime._callOnElement(entry, guarded, guardPress, args).catch(() => null);
   };
   const [isSameControl, ...isSameText] = await Promise.all([

@@ -4,6 +4,7 @@ import { after, before, test } from 'node:test';
 import { randomOf } from '../../../harness/random.js';
 import { type Site, startSite } from '../../../harness/site.js';
 import { together } from '../../../harness/together.js';
+import { PANE, until } from '../../../workbench/host/running-browser.js';
 import { type Agent, startAgent } from '../../agent.js';
 import { frameworkPages } from '../../frameworks.js';
 
@@ -110,6 +111,9 @@ before(async () => {
     ...frameworkPages,
     '/case': show((query) => `<title>Case</title>${Object.values(CASES)[Number(query.slice(1))]![0]}`),
     '/simple': show(field() + button),
+    '/beside': show(
+      `${field()}${button}</form><b style="position: fixed; inset: 40% 0 0" onclick="document.title = 'Pressed'"></b>`,
+    ),
     '/swapping': show(SWAPPING),
     '/watched':
       show(`${field('id="to"')}${button}</form><iframe name="inner" srcdoc="<input id=to>"></iframe><p id="host"></p>
@@ -236,6 +240,28 @@ test('nothing is sent once the turn has ended, nor for what could send the form 
   const { submit } = await run('formSubmit', 'turns', plan);
   runtime._inspectPinnedFormSubmitTarget = inspect;
   assert.deepEqual([submit.status, submit.errorCode, sentBy('?turns')], ['skipped', 'FORM_SUBMIT_CANCELLED', []]);
+});
+
+test('what the user presses elsewhere while a form is about to be sent reaches the page, and stops the agent', async () => {
+  const { run, runtime, engine, state, browser } = agent;
+  await run('newTab', 'user', { url: site.url('/beside?user') });
+  const tab = runtime._activeTabId('user');
+  browser.handlers['quor:browser:present']({ id: tab, rect: PANE, ownerId: 'ui' });
+  await run('settle', 'user');
+  const plan = await planOf('user', { To: 'Ann' }, 'Pay');
+  const dispatch = runtime._dispatchClickSequence;
+  runtime._dispatchClickSequence = function (entry, x, y, sessionId, guard, beforeClick) {
+    return dispatch.call(this, entry, x, y, sessionId, guard, async (place) => {
+      await beforeClick!(place);
+      await engine.test.clickAt(state.window!, PANE.x + PANE.width - 20, PANE.y + PANE.height - 20);
+      await until('the takeover', () => runtime._isInterventionPending('user'));
+    });
+  };
+  const { submit } = await run('formSubmit', 'user', plan);
+  runtime._dispatchClickSequence = dispatch;
+  const { client } = runtime.workbenches.get(tab)!;
+  const { result } = await client.send('Runtime.evaluate', { expression: 'document.title' });
+  assert.deepEqual([submit.errorCode, result.value, sentBy('?user')], ['HUMAN_INTERVENTION_PENDING', 'Pressed', []]);
 });
 
 test(`a form that changes at ${SWAPS} moments is sent once as it was checked, or not at all`, async () => {
