@@ -89,7 +89,8 @@ export const clickActionOperations = {
         await this._sleep(PROBE_MS);
       }
       const changed = hasTabChanged() ? this.workbenches.get(this._activeTabId(session)) : entry;
-      if (changed) await this._waitForLoad(changed, { waitUntil: 'settle', ...params });
+      const assertAllowed = this._entryActionLease(entry, {}, 'click');
+      if (changed) await this._waitForLoad(changed, { waitUntil: 'settle', ...params }, { assertAllowed });
     } catch {
       // The page may load for ever, or not at all, and says so to whoever looks at it.
     }

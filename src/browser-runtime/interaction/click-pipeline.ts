@@ -3,7 +3,7 @@ import type { ObservedElement } from '../dom/index.js';
 import { EVENT_TYPES } from '../events/event-types.js';
 import { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
-import type { WorkbenchEntry } from '../workbench-entry.js';
+import { livePage, type WorkbenchEntry } from '../workbench-entry.js';
 import type { ClickGeometry } from './click-geometry.js';
 import { moveToMiddle } from './click-geometry.page.js';
 import type { HitAnswer } from './hit-test.page.js';
@@ -208,7 +208,10 @@ export const clickPipelineOperations = {
     await dispatch('mousePressed');
     // A press without its release would leave the page with a button held down.
     await this._sleep(PRESS_MS);
-    await dispatch('mouseReleased');
+    await dispatch('mouseReleased').catch((error) => {
+      // The click may have closed its page.
+      if (livePage(entry)) throw error;
+    });
   },
 
   async _fallbackElementClick(

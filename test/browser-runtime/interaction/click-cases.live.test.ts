@@ -31,7 +31,8 @@ const PAGE = `<!doctype html><style>body { margin: 20px; font: 16px sans-serif }
     const frames = (html.match(/<iframe/g) ?? []).length;
     const isReady = new Promise((resolve) => { ready = () => ++loaded === frames && resolve(); if (!frames) resolve(); });
     scrollTo(0, 0);
-    document.body.innerHTML = html.replaceAll('HOST:', (name) => '//b.localhost:' + location.port);
+    document.body.innerHTML = html.replaceAll('HOST:', '//b.localhost:' + location.port)
+      .replaceAll('PORT:', '//a.localhost:' + location.hash.slice(1));
     await isReady;
     setUp?.();
     document.body.getBoundingClientRect();
@@ -67,6 +68,8 @@ const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
     '',
     'hit',
   ],
+  'in a frame of another origin of this site': ['<p>Above</p><iframe src="PORT:/frame"></iframe>', '', 'hit'],
+  'covered in a frame of another origin of this site': ['<iframe src="PORT:/covered"></iframe>', '', 'hit by script'],
   'in a scaled frame': [
     `<iframe src="/frame" style="transform: scale(1.5); transform-origin: 0 0"></iframe>`,
     '',
@@ -147,20 +150,24 @@ const LISTED = [
 
 let agent: Agent;
 let site: Site;
+/** The same site by its name, and another origin. */
+let neighbour: Site;
 before(async () => {
   const inner = `${COUNT}<body style="margin: 0">`;
-  site = await startSite({
-    '/cases': PAGE,
+  const frames = {
     '/frame': `${inner}<p>In the frame</p>${BUTTON}`,
     '/long': `${inner}<p style="height: 250px"></p>${BUTTON}`,
     '/covered': `${inner}${BUTTON}<div style="${COVER}"></div>`,
-  });
+  };
+  site = await startSite({ '/cases': PAGE, ...frames });
+  neighbour = await startSite(frames);
   agent = await startAgent();
   Object.assign(agent.runtime, { operatingVisuals: false, postClickSettle: false });
 });
 after(async () => {
   await agent.stop();
   await site.close();
+  await neighbour.close();
 });
 
 /** What became of a click in each case, on a tab of its own that the page has got ready for. */
@@ -190,7 +197,7 @@ test('each element gets one click of its own, whatever its page looks like', asy
   const all = Object.keys(CASES);
   const expected = (names: string[]) => Object.fromEntries(names.map((name) => [name, CASES[name]![2]]));
   const open = async (session: string) => {
-    await agent.run('newTab', session, { url: site.url('/cases') });
+    await agent.run('newTab', session, { url: site.url(`/cases#${neighbour.port}`) });
     await agent.run('settle', session);
     return agent.runtime.getWorkbench(session).webContents;
   };
