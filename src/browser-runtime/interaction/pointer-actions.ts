@@ -84,27 +84,24 @@ export const pointerActionOperations = {
     // Alone of the three, the wheel counts in pixels of the screen.
     const zoom = entry.webContents.getZoomFactor?.() || 1;
     const wheel = { type: 'mouseWheel', x, y, deltaX: deltaX * zoom, deltaY: deltaY * zoom } as const;
-    guard();
-    const ways = {
-      mouseWheel: () => client.send('Input.dispatchMouseEvent', wheel),
-      synthesizeScrollGesture: () =>
-        client.send('Input.synthesizeScrollGesture', { x, y, xDistance: -deltaX, yDistance: -deltaY }),
-    };
-    let method = 'javascript';
-    for (const [name, scroll] of Object.entries(ways)) {
-      // The next way may work.
-      const isDone = await scroll().then(
-        () => true,
-        () => false,
-      );
+    const gesture = { x, y, xDistance: 0 - deltaX, yDistance: 0 - deltaY };
+    const expression = `window.scrollBy(${deltaX}, ${deltaY})`;
+    const ways: [method: string, scroll: () => Promise<unknown>][] = [
+      ['mouseWheel', () => client.send('Input.dispatchMouseEvent', wheel)],
+      ['synthesizeScrollGesture', () => client.send('Input.synthesizeScrollGesture', gesture)],
+      ['javascript', () => client.send('Runtime.evaluate', { expression, returnByValue: true })],
+    ];
+    let method = '';
+    for (const [at, [name, scroll]] of ways.entries()) {
       guard();
-      if (!isDone) continue;
-      method = name;
-      break;
-    }
-    if (method === 'javascript') {
-      const expression = `window.scrollBy(${deltaX}, ${deltaY})`;
-      await client.send('Runtime.evaluate', { expression, returnByValue: true });
+      try {
+        await scroll();
+        method = name;
+        break;
+      } catch (error) {
+        // The next way may work.
+        if (at === ways.length - 1) throw error;
+      }
     }
     entry.selectorMap.clear('scroll');
     return { method };

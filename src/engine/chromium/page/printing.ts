@@ -10,7 +10,6 @@ import { callText, evaluateApart } from '../protocol/page-script.js';
 import { type FormState, findInPage, readFormState, restoreFormState } from './form-state.page.js';
 import { readShownPdf } from './shown-pdf.page.js';
 
-/** One that hangs is printed as it was loaded. */
 const LONGEST_READ_MS = 3000;
 
 type PrintingBrowser = Pick<Browser, 'connection' | 'requests' | 'options'>;
@@ -60,7 +59,7 @@ async function printView(
     const session = connection.session(sessionId);
     const { errorText } = await session.send('Page.navigate', { url: pathToFileURL(file).href });
     if (errorText) throw new Error(`The page could not be prepared for printing: ${errorText}`);
-    await restoreStates(session, targetId, states);
+    await restoreStates(session, targetId, view.targetId, states);
     return await session.send('Page.printToPDF', { ...request, transferMode: 'ReturnAsBase64' });
   } finally {
     if (targetId) {
@@ -76,27 +75,29 @@ interface DocumentState {
   state: FormState;
 }
 
-/** Of all documents that a session reaches. A frame that hangs or has gone is printed as it was loaded. */
+/** Of all documents that a session reaches. One that hangs or has gone is printed as it was loaded. */
 async function readStates(session: ProtocolSession): Promise<DocumentState[]> {
+  const states: DocumentState[] = [];
   const read = async () => {
     const frames = framesIn((await session.send('Page.getFrameTree')).frameTree);
-    const states = frames.map(async ({ id: frameId }) => {
+    const reading = frames.map(async ({ id: frameId }) => {
       const state = await evaluateApart(session, frameId, callText(readFormState, findInPage));
-      return { frameId, state: state as FormState };
+      states.push({ frameId, state: state as FormState });
     });
-    return Promise.all(states);
+    await Promise.allSettled(reading);
   };
-  return Promise.race([read().catch(() => []), sleep(LONGEST_READ_MS, [], { ref: false })]);
+  await Promise.race([read().catch(() => {}), sleep(LONGEST_READ_MS, undefined, { ref: false })]);
+  return states;
 }
 
 /** Each frame of the copy has the id of its original in its address, and is there once the copy has loaded. */
-async function restoreStates(session: ProtocolSession, targetId: string, states: DocumentState[]): Promise<void> {
+async function restoreStates(session: ProtocolSession, copyId: string, originalId: string, states: DocumentState[]) {
   const restore = (frameId: string, state: FormState) =>
     evaluateApart(session, frameId, callText(restoreFormState, state, findInPage));
-  const [own, ...inner] = states;
-  if (own) await restore(targetId, own.state);
+  const own = states.find(({ frameId }) => frameId === originalId);
+  await restore(copyId, own?.state ?? { fields: [], drawings: [] });
   for (const { id, url } of framesIn((await session.send('Page.getFrameTree')).frameTree)) {
-    const original = inner.find(({ frameId }) => url.includes(frameId));
+    const original = states.find(({ frameId }) => url.includes(frameId));
     if (original) await restore(id, original.state);
   }
 }
