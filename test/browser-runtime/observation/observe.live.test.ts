@@ -185,11 +185,11 @@ test("the page tells of its elements what the engine's accessibility tree does",
   assert.deepEqual(inOrder(told(quick)), inOrder(told(tree)));
   assert.ok(quick.stats.nodeCount < tree.stats.nodeCount, 'without its texts');
 
-  const changed = await runtime._captureAccessibility(entry, undefined, async () => {
-    const expression = "document.body.prepend(document.createElement('button')); document.querySelector('hr').remove()";
-    await entry.client.send('Runtime.evaluate', { expression });
-    return capture();
-  });
+  // Leaves after the page was asked, and before its capture.
+  const expression = "(tabs => tabs.prepend(tabs.lastElementChild))(document.querySelector('[role=tablist]'))";
+  const reading = runtime._captureAccessibility(entry, undefined, () => moved);
+  const moved = entry.client.send('Runtime.evaluate', { expression }).then(capture);
+  const changed = await reading;
   assert.ok(changed.stats.nodeCount > quick.stats.nodeCount, 'elements that have moved get no names of others');
 });
 
