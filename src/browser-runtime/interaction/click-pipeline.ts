@@ -6,7 +6,7 @@ import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import { livePage, type WorkbenchEntry } from '../workbench-entry.js';
 import type { ClickGeometry } from './click-geometry.js';
 import { moveToMiddle } from './click-geometry.page.js';
-import type { HitAnswer } from './hit-test.page.js';
+import { guardPress, type HitAnswer, hitTestElement, isTiedByLabel } from './hit-test.page.js';
 import { clickByScript, type ScriptClick } from './script-click.page.js';
 import type { ToggleVerdict } from './toggles.js';
 import type { ToggleReading } from './toggles.page.js';
@@ -19,6 +19,8 @@ type Guard = () => void;
 const HOVER_MS = 50;
 /** As long as a person's click, which some controls tell from a long press. */
 const PRESS_MS = 80;
+/** So long a press may take to reach its page. */
+const ARRIVAL_MS = 2000;
 /** How often the pointer goes to where the element is. */
 const APPROACHES = 2;
 
@@ -128,9 +130,20 @@ export const clickPipelineOperations = {
     await this._cursorTo(entry, x, y, sessionId, { click: true, w, h });
     const watcher = this._createDownloadWatcher(entry, params);
     const facts = { x, y, ...pointSource(geometry) };
+    let met = null as HitAnswer | null;
     /** A menu or a banner may have come up on the pointer's way, or the element may have left. */
     const lookAgain = async () => {
-      const hit = await this._recheckOcclusion(entry, element, x, y, sessionId, geometry.strategy);
+      const scripts = [hitTestElement, isTiedByLabel, geometry.strategy === 'selector'] as const;
+      const pressing = this._callOnElement(entry, element, guardPress, [x, y, ARRIVAL_MS, ...scripts], { sessionId });
+      pressing.then(
+        (hit) => {
+          met = hit;
+        },
+        () => {},
+      );
+      // The guard stands when the test that was sent after it has an answer, and fails before that when the element has gone.
+      const test = this._recheckOcclusion(entry, element, x, y, sessionId, geometry.strategy);
+      const hit = await Promise.race([pressing, test]);
       if (hit?.occluded) throw new TargetMissed(hit);
     };
     const beforeClick = beforeClickOf(params) ?? (params.allowOccluded === true ? null : lookAgain);
@@ -138,6 +151,7 @@ export const clickPipelineOperations = {
       const guard = guardFor(this, entry, element, params);
       guard();
       await this._dispatchClickSequence(entry, x, y, sessionId, guard, beforeClick);
+      if (met?.occluded) throw new TargetMissed(met);
     } catch (error) {
       try {
         if (error instanceof TargetMissed || this._isBrowserReplanError(error)) throw error;
@@ -227,8 +241,9 @@ export const clickPipelineOperations = {
       const clicked = await this._callOnElement(entry, element, clickByScript, [], options);
       return { fallbackClick: true, fallbackReason: reason, ...clicked };
     } catch (error) {
-      if (!this._elementFailureLooksStale(error)) throw error;
       const { message } = error as Error;
+      if (message === 'element is disabled') throw this._disabledElementError(index, 'click');
+      if (!this._elementFailureLooksStale(error)) throw error;
       const isTold = message === 'element not found' || message === 'element is detached';
       const text = isTold ? message : 'Failed to resolve element for JavaScript click fallback';
       throw this._staleElementError(index, text, 'click');

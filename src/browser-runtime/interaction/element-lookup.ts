@@ -81,12 +81,14 @@ export const elementLookupOperations = {
       throw new BrowserRuntimeError('ELEMENT_NOT_FOUND', `Element index ${number} is not available`, { details });
     }
     this._assertElementDocument(entry, element, action);
-    if (element.disabled) {
-      throw new BrowserRuntimeError('ELEMENT_DISABLED', `Element index ${number} is disabled`, {
-        details: { retryable: false, action, index: number },
-      });
-    }
+    if (element.disabled) throw this._disabledElementError(number, action);
     return element;
+  },
+
+  _disabledElementError(index: unknown, action: string): BrowserRuntimeError {
+    return new BrowserRuntimeError('ELEMENT_DISABLED', `Element index ${index} is disabled`, {
+      details: { retryable: false, action, index: Number(index) },
+    });
   },
 
   /** Throws when the element's frame shows another document by now, in which its id may mean another element. */

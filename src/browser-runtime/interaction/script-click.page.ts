@@ -7,6 +7,7 @@ export interface ScriptClick {
 /** Runs in a page and clicks the element without a pointer. */
 export function clickByScript(element: Element): ScriptClick {
   // quor-click-fallback
+  if (element.matches(':disabled')) throw new Error('element is disabled');
   const { innerText, textContent } = element as HTMLElement;
   const label = innerText || textContent || element.getAttribute('aria-label') || element.getAttribute('title');
   const answer = {

@@ -12,10 +12,12 @@ export function readToggle(element: Element): ToggleReading {
   const toggle = element as Toggle;
   const reading = { checked: Boolean(toggle.checked), wasClicked: toggle.__quorWasClicked === true };
   toggle.__quorWasClicked = false;
-  const note = () => {
-    toggle.__quorWasClicked = true;
+  const note = (event: Event) => {
+    const path = event.composedPath();
+    toggle.__quorWasClicked ||= [toggle, ...(toggle.labels ?? [])].some((each) => path.includes(each));
   };
-  toggle.addEventListener('click', note, { once: true, capture: true });
+  // The page may deal with the click before it gets there, and a closed shadow tree tells of it only inside.
+  for (const place of [window, toggle]) place.addEventListener('click', note, { once: true, capture: true });
   return reading;
 }
 

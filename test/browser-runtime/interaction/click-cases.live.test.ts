@@ -7,7 +7,7 @@ import { type Agent, startAgent } from '../agent.js';
 /** Counts what the user's own hand could have done: clicks on the target, and presses on anything else. */
 const COUNT = `<script>
   const note = (target, trusted) => top.postMessage({ note: (target ? 'hit' : 'miss') + (trusted ? '' : ' by script') }, '*');
-  addEventListener('click', (event) => {
+  document.addEventListener('click', (event) => {
     const path = event.composedPath();
     const isTarget = path.some((node) => node.matches?.('#target, [for=target]'));
     if (!(path[0].control)) note(isTarget, event.isTrusted);
@@ -122,6 +122,11 @@ const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
     `addEventListener('pointermove', () => { space.style.height = '200px' }, { once: true })`,
     'hit',
   ],
+  'moves away right before the press': [
+    `<div id="space"></div>${BUTTON}<p style="height: 90px" onclick="">Words</p>`,
+    `addEventListener('pointerdown', () => { space.style.height = '90px' }, { once: true, capture: true })`,
+    'hit',
+  ],
   'gets covered as the pointer comes': [
     `${BUTTON}<div id="cover" style="${COVER}; display: none"></div>`,
     `addEventListener('pointermove', () => { cover.style.display = 'block' }, { once: true })`,
@@ -131,6 +136,14 @@ const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
     `<style>#target { opacity: 0; position: absolute }</style>
      <input type="checkbox" id="target" aria-label="Go"><label for="target" style="padding: 20px; background: gold">Yes</label>`,
     '',
+    'hit',
+  ],
+  'a checkbox that its page decides about': [
+    '<input type="checkbox" id="target" aria-label="Go">',
+    `document.addEventListener('click', (event) => {
+      event.preventDefault();
+      event.stopPropagation();
+    }, { once: true, capture: true })`,
     'hit',
   ],
 };

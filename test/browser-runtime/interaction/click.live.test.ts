@@ -97,6 +97,15 @@ test('an element that is no longer the one that the agent saw is not clicked', a
     await evaluate('document.body.innerHTML = document.body.innerHTML');
     assert.equal(await click('replaced', index), 'STALE_ELEMENT_REFERENCE');
   }
+  for (const [deed, code, place] of [
+    ['this.replaceWith(this.cloneNode(true))', 'STALE_ELEMENT_REFERENCE', '50px'],
+    ['this.disabled = true', 'ELEMENT_DISABLED', '150px'],
+  ]) {
+    await evaluate(`document.body.style.padding = '${place}'`);
+    await run('observe', 'replaced');
+    await evaluate(`document.querySelector('button').onpointerenter = function () { ${deed} }`);
+    assert.equal(await click('replaced', find('Count').index), code);
+  }
   assert.equal(await evaluate('document.querySelector("[data-count]")'), null);
 
   const { entry, ...page } = await open('frame', '/frame');
