@@ -40,11 +40,16 @@ export function quorFindDropdown(element: Element, others: Element[] = []): Foun
   }
 
   const itemsOf = (list: Element) => {
+    // Some have no size and only tell screen readers of a few options. Those that take a press lie beside them.
+    const { width, height, overflowY } = getComputedStyle(list);
+    if (width === '0px' && height === '0px' && overflowY === 'hidden') {
+      return [...(list.parentElement?.querySelectorAll('[aria-selected]:not([role])') ?? [])];
+    }
     const options = [...list.querySelectorAll('[role="option"]')];
     return options.length ? options : [...list.querySelectorAll('[role^="menuitem"]')];
   };
   const root = element.getRootNode() as Document | ShadowRoot;
-  const isMenu = (items: Element[]) => items[0]?.getAttribute('role') !== 'option';
+  const isMenu = (items: Element[]) => items[0]?.matches('[role^="menuitem"]');
   const role = element.getAttribute('role');
   // Many put the reference on a field or button within what they show.
   const around = element.closest('[role="combobox"]') ?? element;
@@ -83,7 +88,7 @@ export function quorDropdownOptions(items: Element[]): DropdownOption[] {
         ? item.matches(':disabled')
         : item.getAttribute('aria-disabled') === 'true' ||
           item.hasAttribute('data-disabled') ||
-          item.classList.contains('disabled'),
+          /(^|[\s-])disabled(\s|$)/.test(item.className),
     };
   });
 }
@@ -112,7 +117,9 @@ export function quorPress(element: Element): void {
   if (isFree) (element as HTMLElement).focus?.({ preventScroll: true });
   element.dispatchEvent(new view.PointerEvent('pointerup', pointer));
   element.dispatchEvent(new view.MouseEvent('mouseup', init));
-  (element as HTMLElement).click();
+  // Icons have no method for it.
+  if ('click' in element) (element as HTMLElement).click();
+  else element.dispatchEvent(new view.MouseEvent('click', init));
 }
 
 /** Looks again at each change of the page, until there is something or the time is over. */

@@ -19,6 +19,10 @@ const LISTS = `<title>Lists</title><div id="host"></div><script>
     <div role="dialog"><button aria-label="Size" role="combobox" aria-expanded="false">Choose</button></div>
     <div class="ui dropdown" aria-label="Colour" tabindex="0"><span class="text">Red</span><div class="menu">
       <div class="item selected active" data-value="r">Red</div><div class="item" data-value="b">Blue</div></div></div>
+    <input aria-label="Region" role="combobox" aria-controls="told" aria-expanded="true"><div>
+      <div id="told" role="listbox" style="width: 0; height: 0; overflow: hidden"><i role="option">n</i></div>
+      <p aria-selected="false" onclick="this.parentNode.previousSibling.value = this.textContent">North</p>
+      <p aria-selected="false" class="item-disabled">South</p></div>
     <div role="listbox" aria-label="Days" aria-multiselectable="true" tabindex="0">
       <div role="option" aria-selected="true">Monday</div><div role="option" aria-selected="false">Friday</div></div>\`;
   const named = (name) => root.querySelector('[aria-label="' + name + '"]');
@@ -117,6 +121,8 @@ for (const [place, path] of [
     assert.deepEqual(await texts('Country'), ['select', 'options', ['-', 'France', 'Atlantis*', 'Narnia*']]);
     assert.deepEqual(await texts('Size'), ['aria-combobox', 'open-list', ['Small', 'Huge*', 'Large']]);
 
+    assert.deepEqual(await texts('Region'), ['aria-combobox', 'aria-controlled', ['North', 'South*']]);
+
     const country = await find('Country');
     const { result } = await choose('Country', 'France');
     assert.deepEqual([result.selected, result.value, result.text], [country, 'fr', 'France']);
@@ -136,6 +142,7 @@ for (const [place, path] of [
     assert.deepEqual([size.value, size.text, size.type], ['l', 'Large', 'custom-dropdown']);
     assert.equal((await choose('Size', 'Huge')).errorCode, 'DROPDOWN_OPTION_DISABLED');
     assert.equal((await choose('Colour', 'blue')).result.value, 'b');
+    assert.equal((await choose('Region', 'North')).result.text, 'North');
     assert.equal((await choose('Days', 'Friday')).result.text, 'Friday');
     assert.equal((await choose('Days', 'Monday')).result.text, 'Monday');
 
@@ -145,6 +152,7 @@ for (const [place, path] of [
     assert.equal(await call('Country', chosen), 'France');
     assert.equal(await call('City', chosen), 'Lyon');
     assert.equal(await call('Toppings', chosen), 'Ham,Corn');
+    assert.equal(await call('Region', '() => this.value'), 'North');
     assert.equal(await call('Size', '() => this.textContent + this.ariaExpanded'), 'Largefalse');
     assert.match(
       await call('Colour', '() => this.textContent + this.querySelector(".selected.active").textContent'),
