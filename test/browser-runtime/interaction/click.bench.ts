@@ -28,26 +28,35 @@ export async function run(report: (line: string) => void): Promise<void> {
   runtime._sleep = async (ms) => {
     waits += await time(() => sleep(ms));
   };
-  const own: number[] = [];
-  const theirs: number[] = [];
-  for (let round = 0; round < ROUNDS; round += 1) {
-    const { selectorMap } = runtime.workbenches.get('s')!;
+  const entry = runtime.workbenches.get('s')!;
+  const clickOwn = async () => {
     await agent.run('observe', 's');
-    const { index } = [...selectorMap.items.values()].find(({ text }) => text === 'Buy')!;
+    const { index } = [...entry.selectorMap.items.values()].find(({ text }) => text === 'Buy')!;
     waits = 0;
-    const whole = await time(() => agent.run('click', 's', { index, waitForDownload: false }));
-    own.push(whole - waits);
-    theirs.push(await time(() => page.getByRole('button').click()));
+    return (await time(() => agent.run('click', 's', { index, waitForDownload: false }))) - waits;
+  };
+  // The other tool has a keyboard for each page. Here a press borrows the window's only one.
+  for (const [who, holder] of [
+    ['the page', entry.webContents],
+    ['another', agent.state.window!.webContents],
+  ] as const) {
+    holder.focus();
+    const own: number[] = [];
+    const theirs: number[] = [];
+    for (let round = 0; round < ROUNDS; round += 1) {
+      own.push(await clickOwn());
+      theirs.push(await time(() => page.getByRole('button').click()));
+    }
+    const [ours, others] = [median(own), median(theirs)];
+    report(
+      `a click by index beyond its fixed waits, while ${who} has the keyboard: ${ours.toFixed(1)} ms, ` +
+        `playwright-core's click ${others.toFixed(1)} ms, ratio ${(ours / others).toFixed(2)} (at most 1)`,
+    );
   }
   const request = { expression: 'window.count', returnByValue: true };
-  const { result } = await runtime.workbenches.get('s')!.client.send('Runtime.evaluate', request);
+  const { result } = await entry.client.send('Runtime.evaluate', request);
   const counts = [result.value, await page.evaluate('window.count')];
-  if (counts.some((count) => count !== ROUNDS)) throw new Error(`${ROUNDS} clicks gave ${counts}`);
-  const [ours, others] = [median(own), median(theirs)];
-  report(
-    `a click by index beyond its fixed waits: ${ours.toFixed(1)} ms, playwright-core's click ${others.toFixed(1)} ms, ` +
-      `ratio ${(ours / others).toFixed(2)} (at most 1)`,
-  );
+  if (counts.some((count) => count !== 2 * ROUNDS)) throw new Error(`${2 * ROUNDS} clicks gave ${counts}`);
   await browser.close();
   await agent.stop();
   await site.close();
