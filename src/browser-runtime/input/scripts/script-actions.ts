@@ -21,7 +21,7 @@ const BY_VALUE = { returnByValue: true, awaitPromise: true };
 export const scriptActionOperations = {
   /** Calls a function that the agent has written. */
   async evaluate(tabId: string, params: Params = {}) {
-    const script = fixJavascriptString(params.expression);
+    const script = withoutEnd(fixJavascriptString(params.expression));
     if (!isArrowFunction(script)) {
       throw new Error('The expression must be an arrow function, such as () => document.title');
     }
@@ -51,7 +51,7 @@ export const scriptActionOperations = {
       return operation === 'info' ? { backendNodeId, attributes } : attributeOf(attributes, params.name);
     }
     const call = {
-      functionDeclaration: elementFunctionDeclaration(params.expression),
+      functionDeclaration: elementFunctionDeclaration(withoutEnd(params.expression)),
       arguments: listOf(params.args).map((value) => ({ value })),
       ...BY_VALUE,
     };
@@ -72,7 +72,7 @@ export const scriptActionOperations = {
     const apply = async (target: Element, declared: (...args: unknown[]) => unknown, args: unknown[]) => {
       return { value: await declared.apply(target, args) };
     };
-    const declared = functionOfText(elementFunctionDeclaration(params.expression));
+    const declared = functionOfText(elementFunctionDeclaration(withoutEnd(params.expression)));
     return evaluationOf(await this._callOnElement(entry, element, apply, [declared, listOf(params.args)]));
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
@@ -91,6 +91,11 @@ async function run(
   await runtime._prepare(entry);
   assertAllowed();
   return resultOf(await entry.client.send('Runtime.evaluate', { expression, ...BY_VALUE }));
+}
+
+/** Agents like to end a function as a statement, which can't be called. */
+function withoutEnd(expression: unknown): string {
+  return textOf(expression).replace(/[;\s]+$/, '');
 }
 
 /** What a script gave, or its error as the page tells it. */

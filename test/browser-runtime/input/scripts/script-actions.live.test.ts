@@ -30,6 +30,7 @@ test('a function of the agent gives its value as it is, and its error too', asyn
       '{"doubled":42,"label":"answer"}',
     ],
     ['"() => document.title"', undefined, 'Shop', 'Shop'],
+    ['() => { return document.title; };\n', undefined, 'Shop', 'Shop'],
     ['async (...all) => [...all, null]', ['a', { b: [1] }], ['a', { b: [1] }, null], '["a",{"b":[1]},null]'],
     ['() => 0 / 0', undefined, 'NaN', 'NaN'],
     ['() => 2n', undefined, '2n', '2n'],
@@ -92,7 +93,7 @@ test('one element tells of itself and takes a function, in the page and in a fra
   const label = { operation: 'attribute', name: 'aria-label' };
   assert.equal((await run('element', 'shop', { ...ofButton, ...label })).value, 'Buy now');
   assert.equal((await run('element', 'shop', { index: indexOf('Inside'), ...label })).value, null);
-  const call = { operation: 'evaluate', expression: 'async (end) => this.textContent + end', args: ['!'] };
+  const call = { operation: 'evaluate', expression: 'async (end) => { return this.textContent + end; };', args: ['!'] };
   assert.equal((await run('element', 'shop', { ...ofButton, ...call })).text, 'Buy!');
   assert.equal((await run('element', 'shop', { index: indexOf('Inside'), ...call })).text, 'Inside!');
 
