@@ -70,7 +70,8 @@ if (process.argv[1] && import.meta.url === pathToFileURL(realpathSync(process.ar
   await main().catch((error: NodeJS.ErrnoException) => {
     // What the system refuses, such as a folder for the user's data, is for the user to mend.
     if (!error.syscall) throw error;
-    console.error(`Quor can't start: ${error.message}.`);
+    const isFull = error.code === 'ENOSPC' && error.path;
+    console.error(`Quor can't start: ${isFull ? `the disk with ${error.path} is full` : error.message}.`);
     process.exit(1);
   });
 }

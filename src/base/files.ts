@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, statSync, type WriteFileOptions, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, statfsSync, statSync, type WriteFileOptions, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 /** True when the path, links followed, names a regular file. */
@@ -19,6 +19,12 @@ export function directoryExists(path: string): boolean {
     // As above.
     return false;
   }
+}
+
+/** The bytes that the user may still write on the folder's disk. */
+export function freeSpace(folder: string): number {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize;
 }
 
 /** Makes the folder with its parents. Node's own way never returns from places like /proc, where nobody can make any. */

@@ -43,3 +43,21 @@ test('a folder that can not hold the data ends the start with one sentence', (t)
   }
   assert.deepEqual(readdirSync(folder), ['file']);
 });
+
+/** A mount that only one process and its children see, and that ends with them. */
+const APART = ['--user', '--map-root-user', '--mount'];
+const canMount = spawnSync('unshare', [...APART, 'mount', '-t', 'tmpfs', 'tmpfs', tmpdir()]).status === 0;
+
+test('a full disk ends the start with one sentence', { skip: !canMount && 'nothing can be mounted' }, (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'quor-full-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const program = fileURLToPath(new URL('../../src/main.js', import.meta.url));
+  const env = { ...process.env, HOME: folder, QUOR_HOME: join(folder, 'home'), QUOR_DESKTOP_USER_DATA_DIR: folder };
+  // Chromium would have no room, or not even the lock has.
+  for (const fill of ['', 'head -c 4096 /dev/zero > fill &&']) {
+    const start = `mount -t tmpfs -o size=4k tmpfs "$HOME" && cd "$HOME" && ${fill} exec "$0" "$1"`;
+    const started = spawnSync('unshare', [...APART, 'sh', '-c', start, process.execPath, program], { env });
+    assert.match(String(started.stderr), new RegExp(`Quor can't start: the disk with ${folder} is full.\n$`));
+    assert.equal(started.status, 1);
+  }
+});

@@ -137,6 +137,9 @@ function withDraft(path: string, self: Holder, use: (draft: string) => void): vo
   try {
     writeFileSync(draft, JSON.stringify(self), { mode: 0o600 });
     use(draft);
+  } catch (error) {
+    // A failed write doesn't say where by itself.
+    throw Object.assign(error as Error, { path: dirname(path) });
   } finally {
     rmSync(draft, { force: true });
   }

@@ -146,6 +146,9 @@ export async function finishStart<T>(chromium: Chromium, answers: Promise<T>): P
   gone.catch(() => {
     // A later end is told by `ended`.
   });
+  // One that hangs would outlive this process.
+  const end = () => chromium.process.kill('SIGKILL');
+  process.once('exit', end);
   try {
     return await Promise.race([gone, late, answers]).catch((error: Error) => {
       if (error instanceof EngineStartError) throw error;
@@ -159,6 +162,7 @@ export async function finishStart<T>(chromium: Chromium, answers: Promise<T>): P
     throw error;
   } finally {
     clearTimeout(timer);
+    process.removeListener('exit', end);
   }
 }
 

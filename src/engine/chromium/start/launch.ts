@@ -1,3 +1,4 @@
+import { freeSpace } from '../../../base/files.js';
 import type { TestSettings } from '../../contract.js';
 import { Host, openingSwitch } from '../host/host.js';
 import type { HostOrder } from '../host/host.page.js';
@@ -7,7 +8,14 @@ import { UNSEEN_VIEW } from '../host/surface.js';
 import { readClientHints } from '../page/client-hints.js';
 import { Requests } from '../partition/requests.js';
 import { DEFAULT_PARTITION, FILES_HOST, FIRST_VIEW, startAddress, viewStartingAt } from '../protocol/addresses.js';
-import { type Chromium, checkVersion, findChromium, finishStart, startChromium } from './browser-process.js';
+import {
+  type Chromium,
+  checkVersion,
+  EngineStartError,
+  findChromium,
+  finishStart,
+  startChromium,
+} from './browser-process.js';
 import { preparePreferences } from './preferences.js';
 import { freeProfile } from './profile-holder.js';
 
@@ -43,7 +51,13 @@ const FIRST_VIEW_ORDER: HostOrder = {
   start: startAddress(FIRST_VIEW, `http://${FILES_HOST}/`, false),
 };
 
+/** A new profile takes nearly as much, in bytes. With less Chromium hangs, or names a reason that helps nobody. */
+const LEAST_SPACE = 5 * 2 ** 20;
+
 export async function launch(options: LaunchOptions): Promise<Launched> {
+  if (freeSpace(options.userData) < LEAST_SPACE) {
+    throw new EngineStartError(`Quor can't start: the disk with ${options.userData} is full.`);
+  }
   const program = findChromium(process.env);
   const [server] = await Promise.all([startHostServer(), freeProfile(options.userData)]);
   try {

@@ -186,6 +186,18 @@ test('a Chromium that lives on but can not be reached ends the shell', async () 
   await nothingIsLeft(processes);
 });
 
+test('a Chromium that hangs in its start ends with the shell', async () => {
+  const chromium = join(userData, 'chromium');
+  const started = join(userData, 'browser');
+  writeFileSync(chromium, `#!/bin/sh\necho $$ > ${started}.new; mv ${started}.new ${started}; exec sleep 600`);
+  chmodSync(chromium, 0o700);
+  const shell = start({ QUOR_CHROMIUM: chromium });
+  await until('it is started', () => existsSync(started));
+  shell.child.kill('SIGTERM');
+  await shell.ended;
+  await nothingIsLeft([Number(readFileSync(started, 'utf8'))]);
+});
+
 test("a crashed page's dump lands in the chosen folder", async () => {
   const shell = start();
   await shell.told('open');
