@@ -5,7 +5,8 @@ const DRAFT = 'quor:dev:draft';
 
 /** The line to the agent: what was said, and a field to say more. */
 export function conversationView(connection, sessions) {
-  const log = element('div', { className: 'messages', role: 'log' });
+  const log = element('div', { role: 'log' });
+  const messages = element('div', { className: 'messages' }, log);
   const boot = bootPanel(connection);
   const field = element('textarea', {
     rows: 1,
@@ -32,6 +33,8 @@ export function conversationView(connection, sessions) {
     update();
     say(log, 'You', text);
     const answer = say(log, 'Agent', '…');
+    // Its end.
+    messages.scrollTop = 0;
     try {
       const { current } = sessions;
       // The agent finds the tabs of the last time, and adds to them.
@@ -42,7 +45,6 @@ export function conversationView(connection, sessions) {
       answer.classList.add('failed');
       answer.textContent = error.message;
     }
-    answer.scrollIntoView({ block: 'end' });
   });
   connection.addEventListener('change', update);
   desktop.lifecycle.onBeforeQuit(() => {
@@ -50,14 +52,16 @@ export function conversationView(connection, sessions) {
     desktop.lifecycle.completeQuitFlush();
   });
   update();
-  return { element: element('section', { className: 'conversation' }, boot, log, form), onShow: () => field.focus() };
+  return {
+    element: element('section', { className: 'conversation' }, boot, messages, form),
+    onShow: () => field.focus(),
+  };
 }
 
 function say(log, who, text) {
   const body = element('p');
   fill(body, text);
   log.append(element('article', { className: who === 'You' ? 'own' : '' }, element('h3', { textContent: who }), body));
-  body.scrollIntoView({ block: 'end' });
   return body;
 }
 

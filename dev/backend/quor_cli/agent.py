@@ -20,7 +20,8 @@ type N TEXT
 choose N TEXT
 submit N
 tabs
-close N"""
+close TAB
+N is a number that "look" shows in brackets, TAB a name that "tabs" shows first."""
 
 # By page: what was typed there, by the number of the field.
 typed = {}
