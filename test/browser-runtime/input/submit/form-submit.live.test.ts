@@ -242,26 +242,38 @@ test('nothing is sent once the turn has ended, nor for what could send the form 
   assert.deepEqual([submit.status, submit.errorCode, sentBy('?turns')], ['skipped', 'FORM_SUBMIT_CANCELLED', []]);
 });
 
-test('what the user presses elsewhere while a form is about to be sent reaches the page, and stops the agent', async () => {
+test('what changes right before the press is not sent, and what the user presses elsewhere then reaches the page', async () => {
   const { run, runtime, engine, state, browser } = agent;
-  await run('newTab', 'user', { url: site.url('/beside?user') });
+  await run('newTab', 'user', { url: site.url('/empty') });
   const tab = runtime._activeTabId('user');
   browser.handlers['quor:browser:present']({ id: tab, rect: PANE, ownerId: 'ui' });
-  await run('settle', 'user');
-  const plan = await planOf('user', { To: 'Ann' }, 'Pay');
+  const { client } = runtime.workbenches.get(tab)!;
+  const evaluate = async (expression: string) => (await client.send('Runtime.evaluate', { expression })).result.value;
   const dispatch = runtime._dispatchClickSequence;
-  runtime._dispatchClickSequence = function (entry, x, y, sessionId, guard, beforeClick) {
-    return dispatch.call(this, entry, x, y, sessionId, guard, async (place) => {
-      await beforeClick!(place);
+  const outcomes: unknown[] = [];
+  for (const act of [
+    () => evaluate(`document.forms[0].elements.to.value = 'Mallory'`),
+    () => evaluate(`document.querySelector('b').style.top = 0`),
+    async () => {
       await engine.test.clickAt(state.window!, PANE.x + PANE.width - 20, PANE.y + PANE.height - 20);
       await until('the takeover', () => runtime._isInterventionPending('user'));
-    });
-  };
-  const { submit } = await run('formSubmit', 'user', plan);
+    },
+  ]) {
+    await run('navigate', 'user', { url: site.url('/beside?user') });
+    const plan = await planOf('user', { To: 'Ann' }, 'Pay');
+    runtime._dispatchClickSequence = function (entry, x, y, sessionId, guard, beforeClick) {
+      return dispatch.call(this, entry, x, y, sessionId, guard, async (place) => {
+        await beforeClick!(place);
+        await act();
+      });
+    };
+    const { submit } = await run('formSubmit', 'user', plan);
+    outcomes.push([submit.errorCode, await evaluate('document.title')]);
+  }
   runtime._dispatchClickSequence = dispatch;
-  const { client } = runtime.workbenches.get(tab)!;
-  const { result } = await client.send('Runtime.evaluate', { expression: 'document.title' });
-  assert.deepEqual([submit.errorCode, result.value, sentBy('?user')], ['HUMAN_INTERVENTION_PENDING', 'Pressed', []]);
+  const stopped = ['FORM_SUBMIT_CLICK_UNSAFE', ''];
+  assert.deepEqual(outcomes, [stopped, stopped, ['HUMAN_INTERVENTION_PENDING', 'Pressed']]);
+  assert.deepEqual(sentBy('?user'), []);
 });
 
 test(`a form that changes at ${SWAPS} moments is sent once as it was checked, or not at all`, async () => {
