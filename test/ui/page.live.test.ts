@@ -41,6 +41,13 @@ test('The card leads into the workspace, where the agent answers', async () => {
   }`);
   await pageHas(`${one('article:nth-child(4)')}`);
   assert.ok(await shell.ui.evaluate(`${one('.composer')}.getBoundingClientRect().bottom <= innerHeight`));
+  // What was said last stays in sight while the next message grows.
+  await shell.ui.evaluate(`${one('.composer textarea')}.value = 'line\\n'.repeat(4)`);
+  const [end, edge] = await shell.ui.evaluate<number[]>(
+    `[${one('article:last-child')}.getBoundingClientRect().bottom, ${one('.composer')}.getBoundingClientRect().top]`,
+  );
+  assert.ok(end! <= edge!, `${end} <= ${edge}`);
+  await shell.ui.evaluate(`${one('.composer textarea')}.value = ''`);
 });
 
 test('Files are found, shown, and shown again when they change', async () => {

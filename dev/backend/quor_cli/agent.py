@@ -20,8 +20,8 @@ type N TEXT
 choose N TEXT
 submit N
 tabs
-close TAB
-N is a number that "look" shows in brackets, TAB a name that "tabs" shows first."""
+close N
+"look" shows the numbers in brackets, "tabs" those to close."""
 
 # By page: what was typed there, by the number of the field.
 typed = {}
