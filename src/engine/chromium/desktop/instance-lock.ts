@@ -106,15 +106,18 @@ function addressIn(folder: string): string {
  */
 function take(path: string, self: Holder): Holder | null {
   for (;;) {
-    try {
-      // Unlike a file that is opened and then written, a link appears with its content.
-      withDraft(path, self, (draft) => linkSync(draft, path));
-      return null;
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-    }
+    // First, so that an owner is found on a full disk too.
     const owner = read(path);
-    if (!owner) continue;
+    if (!owner) {
+      try {
+        // Unlike a file that is opened and then written, a link appears with its content.
+        withDraft(path, self, (draft) => linkSync(draft, path));
+        return null;
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+        continue;
+      }
+    }
     if (isRunningSince(owner.pid, owner.start)) return owner;
     const guard = `${path}.${owner.id}`;
     if (take(guard, self)) {
