@@ -6,7 +6,8 @@ import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import { livePage, type WorkbenchEntry } from '../workbench-entry.js';
 import type { ClickGeometry } from './click-geometry.js';
 import { moveToMiddle } from './click-geometry.page.js';
-import { guardPress, type HitAnswer, hitTestElement, isTiedByLabel } from './hit-test.page.js';
+import { type HitAnswer, hitTestElement, isTiedByLabel } from './hit-test.page.js';
+import { guardPress, type PressAnswer } from './press-guard.page.js';
 import { clickByScript, type ScriptClick } from './script-click.page.js';
 import type { ToggleVerdict } from './toggles.js';
 import type { ToggleReading } from './toggles.page.js';
@@ -20,7 +21,7 @@ const HOVER_MS = 50;
 /** As long as a person's click, which some controls tell from a long press. */
 const PRESS_MS = 80;
 /** So long a press may take to reach its page. */
-const ARRIVAL_MS = 2000;
+const ARRIVAL_MS = 5000;
 /** How often the pointer goes to where the element is. */
 const APPROACHES = 2;
 
@@ -130,20 +131,17 @@ export const clickPipelineOperations = {
     await this._cursorTo(entry, x, y, sessionId, { click: true, w, h });
     const watcher = this._createDownloadWatcher(entry, params);
     const facts = { x, y, ...pointSource(geometry) };
-    let met = null as HitAnswer | null;
+    let pressing: Promise<PressAnswer | null> | undefined;
     /** A menu or a banner may have come up on the pointer's way, or the element may have left. */
     const lookAgain = async () => {
       const scripts = [hitTestElement, isTiedByLabel, geometry.strategy === 'selector'] as const;
-      const pressing = this._callOnElement(entry, element, guardPress, [x, y, ARRIVAL_MS, ...scripts], { sessionId });
-      pressing.then(
-        (hit) => {
-          met = hit;
-        },
-        () => {},
-      );
+      const options = { sessionId, timeoutMs: 2 * ARRIVAL_MS };
+      const answer = this._callOnElement(entry, element, guardPress, [x, y, ARRIVAL_MS, ...scripts], options);
+      // A page that gives way to another tells no more.
+      pressing = answer.catch(() => null);
       // The guard stands when the test that was sent after it has an answer, and fails before that when the element has gone.
       const test = this._recheckOcclusion(entry, element, x, y, sessionId, geometry.strategy);
-      const hit = await Promise.race([pressing, test]);
+      const hit = await Promise.race([answer, test]);
       if (hit?.occluded) throw new TargetMissed(hit);
     };
     const beforeClick = beforeClickOf(params) ?? (params.allowOccluded === true ? null : lookAgain);
@@ -151,7 +149,9 @@ export const clickPipelineOperations = {
       const guard = guardFor(this, entry, element, params);
       guard();
       await this._dispatchClickSequence(entry, x, y, sessionId, guard, beforeClick);
+      const met = await pressing;
       if (met?.occluded) throw new TargetMissed(met);
+      if (met?.isPrinting) Object.assign(facts, await this._handlePrintButtonClick(entry, { onclick: 'print()' }));
     } catch (error) {
       try {
         if (error instanceof TargetMissed || this._isBrowserReplanError(error)) throw error;
@@ -159,6 +159,8 @@ export const clickPipelineOperations = {
           const provenance = { dispatchAttempted: true, beforeDispatch: undefined };
           throw this._failClosedClickError(element, 'mouse-dispatch-failed', error, provenance);
         }
+        // A page that is busy gets the press later.
+        if ((error as { code?: unknown }).code === 'CDP_COMMAND_TIMEOUT') throw error;
         const clicked = await scriptClick(this, entry, element, sessionId, params, 'mouse-dispatch-failed');
         return await complete(this, entry, element, sessionId, toggleBefore, watcher, facts, clicked);
       } catch (failure) {

@@ -94,52 +94,6 @@ export function hitTestElement(
   return { occluded: !(liesIn(hit, target) || isTied(hit, target) || isAround()), hitTag: tagOf(hit) };
 }
 
-/**
- * Runs in a page right before a press and keeps it from whatever else lies under the pointer by the time it comes. Then tells
- * what lies there.
- */
-export async function guardPress(
-  target: Element,
-  x: number,
-  y: number,
-  longestMs: number,
-  hitTest: typeof hitTestElement,
-  isTied: typeof isTiedByLabel,
-  isListed: boolean,
-): Promise<HitAnswer | null> {
-  if (target.matches(':disabled')) throw new Error('element is disabled');
-  const now = hitTest(target, x, y, isTied, isListed);
-  if (now?.occluded) return now;
-  const page = target.ownerDocument.defaultView!;
-  const isElsewhere = ({ clientX, clientY }: PointerEvent) =>
-    page === page.parent && Math.hypot(clientX - x, clientY - y) > 2;
-  const types = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'];
-  return new Promise((settle) => {
-    let hit: HitAnswer | null | undefined;
-    const end = () => {
-      for (const type of types) page.removeEventListener(type, check, true);
-      settle(hit ?? null);
-    };
-    const check = (event: Event) => {
-      if (!event.isTrusted) return;
-      if (event.type === 'pointerdown') {
-        // The user's, or the next one.
-        if (hit !== undefined || isElsewhere(event as PointerEvent)) return end();
-        hit = target.isConnected ? hitTest(target, x, y, isTied, isListed) : { occluded: true, hitTag: '' };
-        settle(hit);
-      }
-      if (hit?.occluded) {
-        event.stopImmediatePropagation();
-        // A pointer event that is prevented takes the mouse event with it, whose own effects then come all the same.
-        if (!event.type.startsWith('pointer')) event.preventDefault();
-      }
-      if (event.type === 'click') end();
-    };
-    for (const type of types) page.addEventListener(type, check, true);
-    setTimeout(end, longestMs);
-  });
-}
-
 /** Runs in a page and tests a point for an element that an observation has listed there; null when it has gone. */
 export function hitTestByKey(
   key: unknown,

@@ -21,7 +21,9 @@ before(async () => {
       <script>other.href = '//b.localhost:' + location.port + '/next'</script>
       <a href="/new" target="_blank">New tab</a> <button onclick="window.open('/popup')">Popup</button>
       <button onclick="this.value = confirm('Sure?')">Question</button> <a href="/file" download="notes.txt">Download</a>
-      <button onclick="window.print()">Print</button> <button onclick="window.close()">Close</button>
+      <button onclick="window.print()">Print</button> <button id="paper">Paper</button>
+      <script>paper.addEventListener('click', () => print())</script>
+      <button onclick="window.close()">Close</button>
       <button onclick="${COUNT}">Count</button>`,
     '/frame': `<iframe id="frame"></iframe><script>frame.src = '//b.localhost:' + location.port + '/count'</script>`,
     '/count': `<button onclick="${COUNT}">Count</button>`,
@@ -59,7 +61,9 @@ test('a click ends where it has led, and says what else it has done', async () =
     assert.equal(result.clicked, index);
     const { effect, dialogs = [], download } = result;
     const said = dialogs.map(({ type, message }: Record<string, string>) => `${type} ${message}`);
-    const told = [effect, ...said, download?.completed && download.fileName].filter(Boolean).join(', ');
+    const told = [effect, ...said, download?.completed && download.fileName.replace(/ \(1\)/, '')]
+      .filter(Boolean)
+      .join(', ');
     const shown = runtime
       .listTabs(session)
       .tabs.map(({ url, current }) => (current ? '*' : '') + new URL(url).pathname);
@@ -69,6 +73,7 @@ test('a click ends where it has led, and says what else it has done', async () =
     ['Question', '*/start', 'dom-structure, confirm Sure?'],
     ['Download', '*/start', 'dom-structure, notes.txt'],
     ['Print', '*/start', 'dom-structure, Start.pdf'],
+    ['Paper', '*/start', 'dom-structure, Start.pdf'],
   ];
   const leading: Case[] = [
     ['Same tab', '*/next', 'navigation'],
