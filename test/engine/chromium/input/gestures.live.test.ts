@@ -16,7 +16,9 @@ const GESTURES = Number(process.env.SCENE_GESTURES ?? 8);
 const RUNS = Number(process.env.SCENE_RUNS ?? 1);
 const SEED = Number(process.env.SCENE_SEED ?? 1);
 
-const todo = 'once in some hundred gestures on a busy machine, a drop or a hover of the person is lost';
+// Below other views Chromium asks the engine's own page whom the pointer meets. Moves that come meanwhile are merged into
+// one, which has the time of the last but the place of the first.
+const todo = 'on a busy machine the pointer of the person can stop short until it moves again';
 
 const HEAD = `<!doctype html><style>
   * { position: absolute; margin: 0; box-sizing: border-box } head { display: none }
@@ -36,10 +38,10 @@ const PERSONS = `${HEAD}
     bar.onmouseleave = () => { menu.hidden = true };
     menu.onclick = ({ target }) => did.push('menu ' + target.dataset.n);
     item.ondragstart = ({ dataTransfer }) => dataTransfer.setData('text/plain', 'item');
-    isOver = false;
-    bin.ondragover = (event) => { event.preventDefault(); isOver = true };
-    bin.ondragleave = () => { isOver = false };
-    bin.ondrop = (event) => { event.preventDefault(); isOver = false; did.push('drop ' + event.dataTransfer.getData('text/plain')) };
+    over = null;
+    bin.ondragover = (event) => { event.preventDefault(); over = event.x };
+    bin.ondragleave = () => { over = null };
+    bin.ondrop = (event) => { event.preventDefault(); over = null; did.push('drop ' + event.dataTransfer.getData('text/plain')) };
     list.onchange = () => did.push('list ' + list.value);
     onmouseup = () => { if (!getSelection().isCollapsed) did.push('select ' + getSelection()) };
   </script>`;
@@ -117,11 +119,11 @@ describe('in a real window', { skip: missing('Xvfb', 'openbox', 'xdotool') }, ()
         await pause(40);
         await person.move(100, 80);
         if (random() < 0.5) await person.move(700, 200);
-        await person.move(340, 70);
-        await person.move(350, 75);
-        // People let go when they see that the place takes it.
-        await until('the bin to open', () => own.executeJavaScript('isOver'));
-        await pause(100);
+        // People let go when they see that the place takes it. Chromium learns that from one move and heeds it with the next.
+        for (const x of [340, 350]) {
+          await person.move(x, 75);
+          await until('the bin to open', () => own.executeJavaScript(`over === ${x}`));
+        }
         await person.button(false);
         return 'drop item';
       },
