@@ -89,8 +89,8 @@ async function seen(): Promise<string> {
 }
 const sees = (expected: string) => until(expected, async () => (await seen()) === expected, seen);
 
-/** A press or its release sometimes misses the window's own page: what lies there for Chromium just then is not known. */
-const LOSES_CLICKS = { todo: 'a click gets lost now and then' };
+/** They decide again once they have passed 20 times in a row. */
+const LOSES_CLICKS = { todo: 'clicks and keys got lost now and then' };
 
 test('a person opens, moves, closes and brings back tabs, and goes through their pages', LOSES_CLICKS, async () => {
   await goTo('/account');

@@ -15,14 +15,19 @@ export interface Person {
 
 const NAMES: Record<string, string> = { Enter: 'Return', ' ': 'space', Control: 'ctrl', ArrowDown: 'Down' };
 
+/** Where the window's page begins on the screen. */
+export async function originOf(window: BrowserWindow): Promise<[left: number, top: number]> {
+  // The title bar lies above, and a border all around.
+  const origin = `const border = (outerWidth - innerWidth) / 2;
+    [screenX + border, screenY + outerHeight - innerHeight - border]`;
+  return (await window.webContents.executeJavaScript(origin)) as [number, number];
+}
+
 /** With a real keyboard and mouse, as far as the window can tell. */
 export async function sitDownAt(window: BrowserWindow): Promise<Person> {
   const tool: ChildProcess = spawn('xdotool', ['-'], { stdio: ['pipe', 'pipe', 'inherit'] });
   const answers = createInterface({ input: tool.stdout! });
-  // The title bar lies above, and a border all around.
-  const origin = `const border = (outerWidth - innerWidth) / 2;
-    [screenX + border, screenY + outerHeight - innerHeight - border]`;
-  const [left, top] = (await window.webContents.executeJavaScript(origin)) as [number, number];
+  const [left, top] = await originOf(window);
   const act = async (...words: (string | number)[]) => {
     const done = once(answers, 'line');
     // Answers once all before it is done.

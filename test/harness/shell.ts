@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { isAlive } from './processes.js';
 import { PYTHON } from './python.js';
 import type { Members } from './shell-process.js';
+import { until } from './until.js';
 
 const here = dirname(fileURLToPath(import.meta.url));
 const repository = join(here, '..', '..', '..');
@@ -159,8 +160,9 @@ export async function startShell(options: ShellOptions = {}): Promise<RunningShe
       const started = child.exitCode === null && child.signalCode === null ? await ask('processIds') : [];
       if (child.connected) ask('quit').catch(() => {});
       const code = await exited;
-      const left = started.filter((pid) => pid !== child.pid && isAlive(pid));
-      if (left.length) throw new Error(`The shell left processes behind: ${left.join(', ')}`);
+      const left = () => started.filter((pid) => pid !== child.pid && isAlive(pid));
+      // Chromium's own children see a little later that it has gone.
+      await until('no process is left of the shell', () => !left().length, left);
       return code;
     },
   };

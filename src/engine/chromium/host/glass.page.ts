@@ -1,3 +1,5 @@
+import type { Protocol } from 'devtools-protocol';
+
 /**
  * What the person's pointer does in the host page where a view lies: it rests on the glass, or what a protocol's mouse event
  * says. The time is in milliseconds by the system's clock.
@@ -23,11 +25,18 @@ export interface GlassEvent {
   deltaY?: number;
 }
 
+/** A key that followed a press into the host page, as a protocol's key event. */
+export interface KeyReport {
+  report: 'key';
+  view: number;
+  event: Protocol.Input.DispatchKeyEventRequest;
+}
+
 /**
  * Clear panes over views. The person's pointer crosses them without the page noticing. Of all that is meant for the
  * page they tell, so that the engine can pass it on.
  */
-export function glasses(tell: (report: GlassReport) => void) {
+export function glasses(tell: (report: GlassReport | KeyReport) => void) {
   /** A pointer that stays so long, in milliseconds, is not on its way to elsewhere. */
   const rest = 400;
   const panes = new Map<number, HTMLElement>();
@@ -38,19 +47,43 @@ export function glasses(tell: (report: GlassReport) => void) {
     wheel: 'mouseWheel',
   } as const;
 
+  const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent) =>
+    Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey);
+
+  /** The view whose press came here, and the keyboard with it, until that has gone on as well. */
+  let awaited: number | null = null;
+  addEventListener('blur', () => {
+    awaited = null;
+  });
+  const passKeyOn = (event: KeyboardEvent) => {
+    if (awaited === null) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const { key, code, keyCode: windowsVirtualKeyCode, location, repeat: autoRepeat } = event;
+    const modifiers = modifiersOf(event);
+    const isCharacter = [...key].length === 1 && !(modifiers & 7);
+    const text = key === 'Enter' ? '\r' : isCharacter ? key : '';
+    const type = event.type === 'keyup' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown';
+    const facts = { key, code, windowsVirtualKeyCode, location, autoRepeat, modifiers };
+    tell({ report: 'key', view: awaited, event: { type, ...facts, ...(type === 'keyDown' && { text }) } });
+  };
+  addEventListener('keydown', passKeyOn, true);
+  addEventListener('keyup', passKeyOn, true);
+
   let force = 0;
   const passOn = (view: number, element: HTMLElement, event: MouseEvent) => {
     // The keyboard is to go where the press does, not into this page.
     event.preventDefault();
+    if (event.type === 'mousedown') awaited = view;
     const { left, top } = element.getBoundingClientRect();
-    const { altKey, ctrlKey, metaKey, shiftKey, buttons, detail } = event;
+    const { buttons, detail } = event;
     const { deltaX, deltaY } = event as WheelEvent;
     const zoom = Number(document.documentElement.style.getPropertyValue('--zoom')) || 1;
     const place = {
       type: types[event.type as keyof typeof types],
       x: (event.clientX - left) * zoom,
       y: (event.clientY - top) * zoom,
-      modifiers: Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey),
+      modifiers: modifiersOf(event),
     };
     const button = (['left', 'middle', 'right'] as const)[event.button] ?? 'left';
     const facts = event.type === 'wheel' ? { deltaX, deltaY } : { button, buttons, clickCount: detail, force };

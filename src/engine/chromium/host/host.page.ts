@@ -1,4 +1,4 @@
-import type { GlassReport, glasses as makeGlasses } from './glass.page.js';
+import type { GlassReport, KeyReport, glasses as makeGlasses } from './glass.page.js';
 
 /** What the shell asks of the page that holds all views. Numbers name views and popups. */
 export type HostOrder =
@@ -30,6 +30,7 @@ export type HostReport =
   | { report: 'loadabort'; view: number; url: string; isTopLevel: boolean; code: number; reason: string }
   | { report: 'permission'; view: number; request: number; permission: string; url: string }
   | GlassReport
+  | KeyReport
   | { report: 'popup'; view: number; popup: number; url: string; name: string; disposition: string };
 
 export interface ControlledFrame extends HTMLElement {

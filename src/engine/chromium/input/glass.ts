@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol } from 'devtools-protocol';
 import type { GlassEvent, GlassReport } from '../host/glass.page.js';
 import type { Host } from '../host/host.js';
 import type { Page } from '../page/page.js';
@@ -5,7 +7,7 @@ import { CLIENT_PRESSURE } from './client-input.js';
 
 /** A client that has held a mouse button for so long without a move, in milliseconds, has forgotten it. */
 const LONGEST_HOLD = 10_000;
-/** What the page sees of a press so long after it, in milliseconds, is another one. */
+/** What the page sees of a press so long after it, in milliseconds, is another one. Keys wait no longer for it either. */
 const LATEST_PRESS = 1000;
 
 /**
@@ -20,6 +22,7 @@ export class Glass {
   #holding: NodeJS.Timeout | undefined;
   /** The press that was passed on last, until the page has seen it. */
   #pressed: GlassReport | null = null;
+  #delivered: Promise<unknown> = Promise.resolve();
   /** When the person last let go of a button in the page itself. */
   #releasedAt = 0;
 
@@ -71,10 +74,17 @@ export class Glass {
     this.#passOn({ ...pressed.event!, type: 'mouseReleased', buttons: 0 });
   }
 
+  /** Keys would overtake the press that they follow. */
+  type(event: Protocol.Input.DispatchKeyEventRequest): void {
+    this.#delivered.then(() => this.#page.run((session) => session.post('Input.dispatchKeyEvent', event)));
+  }
+
   #passOn(event: GlassEvent): void {
     const zoom = this.#page.getZoomFactor();
     const passed = { ...event, x: event.x / zoom, y: event.y / zoom };
-    this.#page.run((session) => session.post('Input.dispatchMouseEvent', passed));
+    const answer = this.#page.ask((session) => session.send('Input.dispatchMouseEvent', passed)).catch(() => {});
+    if (event.type !== 'mousePressed') return;
+    this.#delivered = Promise.race([answer, sleep(LATEST_PRESS, undefined, { ref: false })]);
   }
 
   #lift(): void {

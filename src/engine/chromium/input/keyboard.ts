@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser } from '../browser.js';
 import type { HostServer } from '../host/host-server.js';
 import type { Page } from '../page/page.js';
@@ -14,6 +15,8 @@ const LIST_PAUSE = 200;
 const OPENING_MS = 300;
 /** Until then a page has heard that the keyboard has gone on, in milliseconds. */
 const CLAIM_PAUSE = 100;
+/** A page that hangs or gives way to another does not tell when it has got the keyboard. In milliseconds. */
+const LATEST_ANSWER = 1000;
 /** So long after it has moved a claim comes from before, in milliseconds. */
 const LATEST_CLAIM = 1000;
 
@@ -32,6 +35,8 @@ export class Keyboard {
   #composedAt = 0;
   /** Whether the person holds a mouse button: a press by protocol would spoil a drag and drop that begins just then. */
   #isHeld = false;
+  /** When the person's last press was; what pages tell of one may be late. */
+  #pressedAt = 0;
   #clickedAt = 0;
   /** When the person used a key or a button last. */
   #actedAt = 0;
@@ -46,10 +51,8 @@ export class Keyboard {
     this.#presses = new PressQueue(browser.host, server, browser.connection);
   }
 
-  /** What pages tell of it may arrive after it has moved on. */
-  movedTo(page: Page | null, at = Date.now()): void {
-    if (at < this.#movedAt) return;
-    this.#movedAt = at;
+  movedTo(page: Page | null): void {
+    this.#movedAt = Date.now();
     const before = this.owner;
     if (before === page) return;
     this.owner = page;
@@ -99,15 +102,17 @@ export class Keyboard {
     this.#look();
   }
 
-  /** The person has pressed a mouse button. The news of it may arrive after the keyboard was lent. */
+  /** The person has pressed a mouse button. The news of it may arrive after the keyboard was lent, or given elsewhere. */
   pressed(page: Page, { at, opensList }: { at: number; opensList: boolean }): void {
     const wasLent = this.#lending > 0 || at < this.#lentUntil;
     const isNew = page !== this.owner;
-    this.movedTo(page, at);
+    // Whoever gave it elsewhere meanwhile did not know of this.
+    if (at >= this.#pressedAt && page.surface.shown) this.movedTo(page);
+    this.#pressedAt = Math.max(at, this.#pressedAt);
     this.#isHeld = true;
     this.#actedAt = at;
     if (!wasLent || this.owner !== page) return;
-    // It went back to where the person was before.
+    // It went to another page since.
     if (isNew) page.inputFocus.takeKeyboard();
     // Sooner than anybody chooses from it.
     if (opensList) setTimeout(() => page.inputFocus.reopenList(), OPENING_MS / 2);
@@ -173,7 +178,7 @@ export class Keyboard {
             answer.catch(() => {});
             return { answer };
           } finally {
-            this.#takeBack(owner);
+            this.handTo(owner);
           }
         }),
       );
@@ -181,9 +186,10 @@ export class Keyboard {
     }
   }
 
-  #takeBack(owner: Page): void {
+  /** A press of the person that it crosses has it taken once more. */
+  handTo(page: Page): void {
     this.#lending += 1;
-    owner.inputFocus.takeKeyboard().then(() => {
+    Promise.race([page.inputFocus.takeKeyboard(), sleep(LATEST_ANSWER, undefined, { ref: false })]).then(() => {
       this.#lending -= 1;
       this.#lentUntil = Date.now();
     });

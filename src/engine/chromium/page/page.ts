@@ -272,6 +272,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (report.report === 'close') this.onClose();
     else if (report.report === 'exit' && !this.targetId) this.#beginAgain();
     else if (report.report === 'glass') this.input.glass.hear(report);
+    else if (report.report === 'key') this.input.glass.type(report.event);
     else if (report.report === 'popup') this.#browser.popups.requested(this, report);
     else if (report.report === 'permission') this.#browser.permissions.requested(this, report);
     else if (report.report === 'missed') this.#hearMissed(report);
@@ -544,13 +545,14 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   focus(): void {
-    this.inputFocus.takeKeyboard();
-    this.#browser.keyboard.movedTo(this);
+    const { host, keyboard } = this.#browser;
+    keyboard.handTo(this);
+    keyboard.movedTo(this);
     // Chromium gives nothing to a page that is only about to be shown.
-    const take = () => {
-      if (this.isFocused()) this.inputFocus.takeKeyboard();
+    const handAgain = () => {
+      if (this.isFocused()) keyboard.handTo(this);
     };
-    this.#browser.host.ask('drawn').then(take, () => {
+    host.ask('drawn').then(handAgain, () => {
       // The window has gone.
     });
   }

@@ -33,6 +33,7 @@ before(async () => {
       sent = 0;
       document.forms[0].onsubmit = (event) => { event.preventDefault(); sent += 1 };
     </script>`,
+    '/slow': (_request, response) => void setTimeout(() => response.end(), 500),
     '/own': withPolicy("default-src 'self' 'unsafe-inline'"),
     '/none': withPolicy("frame-src 'none'"),
   };
@@ -85,6 +86,22 @@ test('a person and two agents type and click at once, each into a page of their 
     page.close();
   }
   assert.equal(window.webContents.isFocused(), true);
+});
+
+test('the person keeps a keyboard that they take while the shell gives it to another page', async () => {
+  const own = window.webContents;
+  const page = await open('/form');
+  await own.executeJavaScript('field.value = ""');
+  // The page tells late of the press.
+  const standStill = `const request = new XMLHttpRequest(); request.open('GET', '/slow', false); request.send()`;
+  await own.executeJavaScript(`void setTimeout(() => { ${standStill} })`);
+  page.focus();
+  for (const type of ['mousePressed', 'mouseReleased'] as const)
+    await engine.test.point(window, type, FIELD.x, FIELD.y, true);
+  await until('the shell has heard of it', () => own.isFocused());
+  await engine.test.press(window, 'x');
+  assert.equal(await own.executeJavaScript('field.value'), 'x');
+  page.close();
 });
 
 test('keys are real ones under any policy, and reach the frame that has the page’s focus', async () => {

@@ -1,5 +1,10 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import type { WebContents } from '../../../../src/engine/contract.js';
+import { missing, startDisplay } from '../../../harness/display.js';
 import { addView, load, startEngine } from '../../../harness/engine.js';
+import { originOf } from '../../../harness/person.js';
 import { startSite } from '../../../harness/site.js';
 import { until } from '../../../harness/until.js';
 
@@ -31,5 +36,38 @@ test('each click of the person reaches its page while another one loads again an
     await loading;
     await engine.stop();
     await site.close();
+  }
+});
+
+const skip = missing('Xvfb', 'openbox', 'xdotool');
+test('keys follow the press before them, also while the shell is too busy to pass it on', { skip }, async () => {
+  const display = await startDisplay({ windowManager: true });
+  const site = await startSite({ '/': '<style>body { margin: 0 }</style><input id="field" style="height: 100px">' });
+  const engine = await startEngine({ display: display.name });
+  const window = new engine.BrowserWindow({ show: true, width: 800, height: 600 });
+  const own = window.webContents;
+  const { page } = addView(engine, window, [300, 0, 300, 300]);
+  for (const each of [own, page]) await load(each, site.url('/'));
+  const [left, top] = await originOf(window);
+  const value = (of: WebContents) => of.executeJavaScript('field.value');
+  try {
+    await engine.test.clickAt(window, 50, 50);
+    // Its client's pointer keeps the person's away, so that the shell has to pass the press on.
+    page.debugger.attach('1.3');
+    await page.debugger.sendCommand('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 50, y: 200 });
+    const place = [left + 350, top + 50].map((pixels) => String(Math.round(pixels)));
+    const keys = ['a', 'B', 'c', 'Left', 'BackSpace'];
+    // The shell, which runs in this process, stands still meanwhile.
+    execFileSync('xdotool', ['mousemove', ...place, 'click', '1', 'sleep', '1', 'key', '--delay', '50', ...keys]);
+    await until(
+      'the keys are in the page',
+      async () => (await value(page)) === 'ac',
+      () => value(page),
+    );
+    assert.equal(await value(own), '');
+  } finally {
+    await engine.stop();
+    await site.close();
+    await display.stop();
   }
 });
