@@ -69,6 +69,8 @@ export class Keyboard {
     if (page === this.owner) return;
     setTimeout(async () => {
       if (page === this.owner || !(await page.inputFocus.hasKeyboard())) return;
+      // A press has moved it there in the meantime, perhaps into a frame, which would lose the focus to the page.
+      if (page === this.owner) return;
       // One that got the keyboard for the first time takes it once more, by then from another.
       if (this.owner && Date.now() - this.#movedAt < LATEST_CLAIM) this.owner.inputFocus.takeKeyboard();
       // A few clicks tell no more than this.

@@ -55,6 +55,9 @@ export function pageWorld(binding: string, filesHost: string, watchInput: typeof
   );
 
   if (self !== top) return;
+  // A page takes its first focus into the main document. Before anybody has pressed anything this is silent; with the first
+  // press into a frame of another site it would come late, and take the focus from there.
+  focus();
   let title: string | null = null;
   let icons = '';
   const look = () => {

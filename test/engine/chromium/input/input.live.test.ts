@@ -3,6 +3,7 @@ import { after, before, beforeEach, test } from 'node:test';
 import type { BrowserWindow, ContextMenuFacts, WebContents } from '../../../../src/engine/contract.js';
 import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
+import { until } from '../../../harness/until.js';
 
 const KEYS = `<style>body { margin: 0 } iframe { border: 0 }</style>
   <script>keys = []; addEventListener('keydown', (event) => (top === self ? keys.push(event.key) : top.postMessage(event.key, '*')))</script>`;
@@ -15,6 +16,8 @@ let page: WebContents;
 before(async () => {
   const pages: Record<string, string> = {
     '/window': `${KEYS}<input>`,
+    '/field': `<style>body { margin: 0 }</style><input style="width:100px;height:100px">
+      <script>onkeydown = ({ key, target }) => top.postMessage(key + ' in ' + target.tagName, '*')</script>`,
     '/inner': `${KEYS}<input value="word" style="width:100px;height:30px"><br>
       <a href="/link"><img src="/image.png" style="width:50px;height:30px"></a>`,
   };
@@ -22,6 +25,8 @@ before(async () => {
   pages['/view'] = `${KEYS}<script>onmessage = ({ data }) => keys.push('inner ' + data)</script>
     <link rel="icon" href="/one.png"><link rel="apple-touch-icon" href="/touch.png"><input style="height:30px">
     <iframe src="${site.url('/inner', 'b.localhost')}" style="position:absolute;left:0;top:50px;height:100px"></iframe>`;
+  pages['/first'] = `${KEYS}<script>onmessage = ({ data }) => keys.push('inner ' + data)</script>
+    <iframe src="${site.url('/field', 'b.localhost')}"></iframe>`;
   engine = await startEngine();
   window = new engine.BrowserWindow({ show: true, width: 800, height: 600 });
   await load(window.webContents, site.url('/window'));
@@ -68,6 +73,21 @@ test('a click moves the focus, also into a frame of another site, and each chang
   page.focus();
   await engine.test.press(window, 'p');
   assert.equal(await page.executeJavaScript('keys.splice(0).join()'), 'p');
+});
+
+test('the first click into a page gives the focus to the frame of another site that it meets', async () => {
+  for (let turn = 0; turn < 5; turn++) {
+    const { page: fresh } = addView(engine, window, [500, 100, 300, 300]);
+    await load(fresh, site.url('/first'));
+    await engine.test.clickAt(window, 520, 120);
+    await until('the frame to be clicked', () =>
+      fresh.executeJavaScript('document.activeElement.tagName === "IFRAME"'),
+    );
+    await engine.test.press(window, 'x');
+    await until('the key', () => fresh.executeJavaScript('keys.length'));
+    assert.deepEqual(await fresh.executeJavaScript('keys'), ['inner x in INPUT']);
+    fresh.close();
+  }
 });
 
 test('keys that the shell can want come to it first, from every frame', async () => {
