@@ -19,8 +19,9 @@ import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 import { buildObserveExpression, buildPageMetadataExpression } from './collector.js';
 import type { InPageObservation } from './collector.page.js';
+import { CAPTURE_LIMIT_MS } from './page-accessibility.js';
 
-/** Each of the three slow looks has a limit of its own, so that one that hangs leaves time for the others. */
+/** A page that answers nothing for so long hangs. */
 const LOOK_LIMIT_MS = 20_000;
 
 export interface DocumentViewOptions {
@@ -74,18 +75,28 @@ export async function viewDocument(
     return (result?.value ?? {}) as Partial<InPageObservation>;
   };
   const collect = () => evaluate(buildObserveExpression({ maxElements }));
-  const capture = () => client.send('DOMSnapshot.captureSnapshot', snapshotCaptureParams(), session, LOOK_LIMIT_MS);
+  const capture = () => client.send('DOMSnapshot.captureSnapshot', snapshotCaptureParams(), session, CAPTURE_LIMIT_MS);
 
   const accessible = tolerant(
     'accessibility',
     options.includeAccessibility &&
-      runtime._captureAccessibility(entry, session, includeSnapshot ? () => snapped : undefined),
+      runtime._captureAccessibility(entry, session, includeSnapshot ? () => taken : undefined),
   );
   const own = tolerant('evaluate', includeSnapshot ? evaluate(buildPageMetadataExpression()) : collect());
-  const snapped = tolerant('snapshot', includeSnapshot && capture()) as Promise<SnapshotCapture | null>;
-  /** A page that hangs would take all further looks to their limits as well, and seem empty in the end. */
-  const isAlive = Promise.all([own, snapped]).then(() => {
-    if (late.has('evaluate') && (late.has('snapshot') || !includeSnapshot)) throw late.get('evaluate');
+  const taken = (includeSnapshot ? capture() : Promise.resolve(null)) as Promise<SnapshotCapture | null>;
+  let isCaptured = false;
+  const snapped = tolerant(
+    'snapshot',
+    taken.then((snapshot) => {
+      isCaptured = snapshot !== null;
+      return snapshot;
+    }),
+  );
+  /** A page that hangs or is too large would take all further looks to their limits as well, and seem empty in the end. */
+  const isAlive = own.then(async () => {
+    if (late.has('evaluate') && !isCaptured) throw late.get('evaluate');
+    await snapped;
+    if (late.has('snapshot')) throw late.get('snapshot');
   });
   const [evaluated, found, accessibility, snapshot, devicePixelRatio] = await Promise.all([
     own,

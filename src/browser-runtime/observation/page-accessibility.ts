@@ -13,8 +13,8 @@ import { type PageAccessibility, readAccessibility, TO_ASK, UNTOLD } from './acc
 
 /** Of the engine's own look at a document or an element. */
 export const AX_TIMEOUT_MS = 10_000;
-/** The page answers only once it is captured, which has this limit itself. */
-const CAPTURE_LIMIT_MS = 20_000;
+/** A page of 100,000 nodes takes seven seconds of a free processor, and several times as long on a busy one. */
+export const CAPTURE_LIMIT_MS = 60_000;
 /** Each costs a message there and back; for more elements the whole tree is quicker. */
 const MOST_ASKED = 200;
 

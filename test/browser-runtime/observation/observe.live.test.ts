@@ -136,6 +136,21 @@ test('a frame that never answers costs only itself', async () => {
   assert.deepEqual(tabs, []);
 });
 
+test('a page that is too large to be captured is an error, and not an empty page', async (t) => {
+  const observe = await open('large', '/shop');
+  await observe();
+  const { client } = agent.runtime.workbenches.get('large')!;
+  const send = client.sendAny.bind(client);
+  t.mock.method(client, 'sendAny', (...[method, ...rest]: Parameters<typeof send>) =>
+    method === 'DOMSnapshot.captureSnapshot'
+      ? Promise.reject(Object.assign(new Error('late'), { code: 'CDP_COMMAND_TIMEOUT' }))
+      : send(method, ...rest),
+  );
+  const { status, body } = await agent.ask('observe', 'large');
+  assert.notEqual(status, 200);
+  assert.equal(body.errorCode, 'CDP_COMMAND_TIMEOUT');
+});
+
 test('an observation is of one document: whole, or of the next one, or an error', async () => {
   const observe = await open('moving', '/shop');
   const { client } = agent.runtime.workbenches.get('moving')!;
