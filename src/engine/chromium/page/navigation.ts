@@ -4,8 +4,8 @@ import type { HostReport } from '../host/host.page.js';
 import { isStart, toInner, toOuter, withoutFragment } from '../protocol/addresses.js';
 import type { EventName, EventParams, ProtocolSession } from '../protocol/connection.js';
 import { createCancellableEvent, createEvent, type TypedEmitter } from '../protocol/emitter.js';
+import { EventOrder } from '../protocol/event-order.js';
 import { networkErrorName, networkErrorNumber } from '../protocol/network-errors.js';
-import { EventOrder } from './event-order.js';
 import type { PageHistory } from './history.js';
 
 /** Numbers of a frame that callers only pass on. */

@@ -1,5 +1,6 @@
 import { constants } from 'node:buffer';
 import { inTurns } from '../../../base/turns.js';
+import { EventOrder } from './event-order.js';
 import { endOfText, jsonFromPieces } from './json-in-pieces.js';
 
 /** In bytes. At one that is longer Chromium closes the connection, without a word and without ending. */
@@ -9,6 +10,7 @@ const LARGE = 2 ** 20;
 /** What holds the body of a page's request. Nobody reads it, and a page can send more than a text can hold. */
 const BODIES = ['"postData":"', '"bytes":"'];
 const ANSWER = /^\{"id":(\d+)/;
+const SESSION = /"sessionId":"(\w+)"\}$/;
 const REQUEST = /^\{"method":"(?:Fetch\.requestPaused|Network\.requestWillBeSent)"/;
 
 export interface Message {
@@ -24,6 +26,8 @@ export interface Message {
 export class MessageReader {
   readonly #use: (message: Message) => void;
   #rest: Buffer[] = [];
+  /** Of the sessions that have a large answer to read. */
+  readonly #orders = new Map<string, EventOrder>();
 
   constructor(use: (message: Message) => void) {
     this.#use = use;
@@ -40,18 +44,36 @@ export class MessageReader {
       if (id) this.#takeAnswer(Number(id), bytes);
       else {
         const message = parse(bytes);
-        if (message) this.#use(message);
+        if (message) this.#inOrder(message);
       }
     }
     if (start < chunk.length) this.#rest.push(chunk.subarray(start));
   }
 
-  /** Only who waits for it has to wait until it is read: what comes after it is heard before. */
+  #inOrder(message: Message): void {
+    const order = this.#orders.get(message.sessionId ?? '');
+    if (order) order.add(() => this.#use(message));
+    else this.#use(message);
+  }
+
+  /** Its own session waits until it is read, or a page could seem to be older than what it has told. No other does. */
   #takeAnswer(id: number, bytes: Buffer): void {
-    inTurns(jsonFromPieces(bytes)).then(
-      (message) => this.#use(message as Message),
-      (error: Error) => this.#use({ id, error: { message: `The answer can't be read: ${error.message}` } }),
+    const session = SESSION.exec(bytes.toString('latin1', bytes.length - 100))?.[1] ?? '';
+    const order = this.#orders.get(session) ?? new EventOrder();
+    this.#orders.set(session, order);
+    let message: Message;
+    const read = inTurns(jsonFromPieces(bytes)).then(
+      (answer) => {
+        message = answer as Message;
+      },
+      (error: Error) => {
+        message = { id, error: { message: `The answer can't be read: ${error.message}` } };
+      },
     );
+    order.addAfter(read, () => this.#use(message));
+    read.then(() => {
+      if (order.isEmpty) this.#orders.delete(session);
+    });
   }
 }
 

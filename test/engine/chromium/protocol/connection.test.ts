@@ -36,7 +36,7 @@ test('a command that Chromium could not take is refused, and the next one passes
   assert.deepEqual(await answer, { result: { value: 1 } });
 });
 
-test('nobody else waits while a large answer is read', async () => {
+test('only its own session waits while a large answer is read', async () => {
   const { connection, say, sent } = connect();
   const [large, small] = [
     connection.session('page').send('DOM.getDocument'),
@@ -44,15 +44,15 @@ test('nobody else waits while a large answer is read', async () => {
   ];
   const [first, second] = sent().map((text) => JSON.parse(text).id);
   const root = { children: Array.from({ length: 100_000 }, (_, nodeId) => ({ nodeId, localName: 'p' })) };
-  let isRead = false;
-  large.then(() => {
-    isRead = true;
-  });
-  say({ id: first, result: { root } });
+  const heard: string[] = [];
+  connection.session('page').on('DOM.documentUpdated', () => heard.push('another document'));
+  say({ id: first, result: { root }, sessionId: 'page' });
+  say({ method: 'DOM.documentUpdated', params: {}, sessionId: 'page' });
   say({ id: second, result: { targetInfos: [] } });
   assert.deepEqual(await small, { targetInfos: [] });
-  assert.equal(isRead, false);
+  assert.deepEqual(heard, []);
   assert.deepEqual(await large, { root });
+  assert.deepEqual(heard, ['another document']);
 });
 
 test('of a large request only the body is left out', () => {

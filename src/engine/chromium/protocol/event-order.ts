@@ -1,6 +1,10 @@
-/** What is told of a page, in order: a step that needs an answer first holds back those behind it. */
+/** What is told, in order: a step that needs an answer first holds back those behind it. */
 export class EventOrder {
   readonly #steps: { ready: boolean; run: () => void }[] = [];
+
+  get isEmpty(): boolean {
+    return !this.#steps.length;
+  }
 
   add(run: () => void): void {
     if (this.#steps.length) this.#steps.push({ ready: true, run });
