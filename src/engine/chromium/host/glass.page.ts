@@ -74,7 +74,8 @@ export function glasses(tell: (report: GlassReport | KeyReport) => void) {
   const passOn = (view: number, element: HTMLElement, event: MouseEvent) => {
     // The keyboard is to go where the press does, not into this page.
     event.preventDefault();
-    if (event.type === 'mousedown') awaited = view;
+    // So every mouse presses. After a press of a protocol client the person's keys stay where they were.
+    if (event.type === 'mousedown') awaited = force === 0.5 ? view : null;
     const { left, top } = element.getBoundingClientRect();
     const { buttons, detail } = event;
     const { deltaX, deltaY } = event as WheelEvent;
