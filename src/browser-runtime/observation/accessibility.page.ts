@@ -25,6 +25,9 @@ export function readAccessibility(untold: number, toAsk: number): (() => PageAcc
     getAccessibleRole(element: Element): string | null;
     getAccessibleName(element: Element): string | null;
   };
+  // A page's own functions of these names stand in the console's place.
+  const isOwn = (tell: unknown) => !/\[(Command Line API|native code)\]/.test(String(tell));
+  if (isOwn(getAccessibleRole) || isOwn(getAccessibleName)) return null;
   const words = (text: string) => new Set(text.split(' '));
   const askedTags = words('textarea select progress meter canvas video audio object embed');
   const askedRoles = words('textbox searchbox combobox slider spinbutton progressbar meter scrollbar');
@@ -141,7 +144,7 @@ export function readAccessibility(untold: number, toAsk: number): (() => PageAcc
     getAccessibleRole(control) !== null;
 
   const kinds: PageAccessibility['kinds'] = [];
-  const places = new Map<string, number>();
+  const places: Record<string, number> = Object.create(null);
   const names: string[] = [];
   const kindFor = (element: HTMLElement, around: Around): number => {
     const tag = element.localName;
@@ -159,10 +162,12 @@ export function readAccessibility(untold: number, toAsk: number): (() => PageAcc
     const attributes = statesOf(element, role, around);
     if (role === 'generic' && !name && !isTold(element, attributes)) return untold;
     names[names.length - 1] = name;
-    const key = JSON.stringify([role, attributes]);
-    const known = places.get(key);
+    // Not as JSON, which old libraries change for all lists and records of the page.
+    let key = role;
+    for (const state in attributes) key += `\n${state}\n${attributes[state]}`;
+    const known = places[key];
     if (known !== undefined) return known;
-    places.set(key, kinds.length);
+    places[key] = kinds.length;
     return kinds.push({ role, attributes }) - 1;
   };
 

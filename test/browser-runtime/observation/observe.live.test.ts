@@ -46,7 +46,8 @@ before(async () => {
     '/first': `<p>First</p><button>One</button>${frame('second', '/second', 'c.localhost')}`,
     '/second': `<p>Second</p><button>Two</button>${frame('third', '/third', 'd.localhost')}`,
     '/third': '<p>Third</p><button>Three</button>',
-    '/widgets': WIDGETS,
+    // As old libraries do.
+    '/widgets': `${WIDGETS}<script>Array.prototype.toJSON = () => 'list'</script>`,
     '/hung': `<button>Here</button>${frame('stuck', '/stuck', 'e.localhost')}`,
     '/stuck': '<button>Never</button><script>onload = () => { for (;;); }</script>',
   });
