@@ -6,12 +6,12 @@ import type { Duplex } from 'node:stream';
 import { errorText } from '../base/text.js';
 import { inTurns } from '../base/turns.js';
 import { ActionLedger, type ActionLedgerRecord, type RpcRuntime } from './action-ledger.js';
-import { jsonInPieces } from './json-pieces.js';
 import { MUTATING_ACTIONS, SERIAL_BYPASS_ACTIONS } from './rpc-actions.js';
 import { serializeRpcError } from './rpc-error.js';
 import { firstText, type RpcRequest, sessionKey } from './rpc-request.js';
 import { BrowserRuntimeError } from './runtime-error.js';
 import { BrowserTaskLimiter } from './task-limiter.js';
+import { writeJsonInPieces } from './write-json.js';
 
 const RPC_PATH = '/rpc';
 const MAX_RUNNING_TASKS = 4;
@@ -83,7 +83,7 @@ export function createBrowserRuntimeRpcServer({ runtime, token, log = () => {} }
         if (closed) closeUnowed();
       });
       const result = await route(text ? JSON.parse(text) : {}, response);
-      body = await inTurns(jsonInPieces({ ok: true, result }));
+      body = await inTurns(writeJsonInPieces({ ok: true, result }));
     } catch (error) {
       log(`browser runtime rpc error: ${errorText(error)}`);
       return send(response, failureStatus(error), JSON.stringify(serializeRpcError(error)));

@@ -7,12 +7,12 @@ import type { ElectronBrowserRuntime } from '../../runtime-host.js';
 import type { ControlState } from '../../visual/control-state.js';
 import type { WorkbenchEntry } from '../../workbench-entry.js';
 import type { FormSubmitMutationWatch } from './mutation-watch.js';
-import { type Guarded, guardPress, releasePress } from './press-guard.page.js';
+import { type Guarded, guardSubmission, releaseSubmission } from './submit-guard.page.js';
 import { fieldMismatchError, type LiveSubmitElement, type PinnedSubmitTarget } from './submit-target.js';
 import { inspectSubmitTarget, type SubmitInspection } from './submit-target.page.js';
 
 type Params = Record<string, unknown>;
-type Place = Parameters<typeof guardPress>[3];
+type Place = Parameters<typeof guardSubmission>[3];
 
 const GUARD = '__quorFormSubmitPressGuard';
 
@@ -130,7 +130,7 @@ async function guardAll(
   const guard = async (guarded: ObservedElement, wanted: Guarded) => {
     guards.push(guarded);
     const args: [string, Guarded, Place, typeof inspectSubmitTarget] = [GUARD, wanted, place, inspectSubmitTarget];
-    return runtime._callOnElement(entry, guarded, guardPress, args).catch(() => null);
+    return runtime._callOnElement(entry, guarded, guardSubmission, args).catch(() => null);
   };
   const [isSameControl, ...isSameText] = await Promise.all([
     guard(element, { control }),
@@ -152,7 +152,7 @@ async function release(
   const options = { isDetachedToo: true };
   const stopped = guards
     .splice(0)
-    .map((element) => runtime._callOnElement(entry, element, releasePress, [GUARD], options).catch(() => false));
+    .map((element) => runtime._callOnElement(entry, element, releaseSubmission, [GUARD], options).catch(() => false));
   return (await Promise.all(stopped)).includes(true);
 }
 

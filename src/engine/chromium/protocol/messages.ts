@@ -1,7 +1,7 @@
 import { constants } from 'node:buffer';
 import { inTurns } from '../../../base/turns.js';
 import { EventOrder } from './event-order.js';
-import { endOfText, jsonFromPieces } from './json-in-pieces.js';
+import { endOfText, readJsonInPieces } from './read-json.js';
 
 /** In bytes. At one that is longer Chromium closes the connection, without a word and without ending. */
 export const LARGEST_MESSAGE = 100 * 2 ** 20 - 1;
@@ -62,7 +62,7 @@ export class MessageReader {
     const order = this.#orders.get(session) ?? new EventOrder();
     this.#orders.set(session, order);
     let message: Message;
-    const read = inTurns(jsonFromPieces(bytes)).then(
+    const read = inTurns(readJsonInPieces(bytes)).then(
       (answer) => {
         message = answer as Message;
       },

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { atOnce } from '../../../../src/base/turns.js';
-import { jsonFromPieces } from '../../../../src/engine/chromium/protocol/json-in-pieces.js';
+import { readJsonInPieces } from '../../../../src/engine/chromium/protocol/read-json.js';
 
 const long = 'A "quoted", [bracketed] {text} \\ with é and 字 \\" '.repeat(10_000);
 const numbers = Array.from({ length: 200_000 }, (_, at) => at / 7);
@@ -24,13 +24,13 @@ test('a long JSON text is read as it would be at once', () => {
   ];
   for (const value of cases) {
     const text = JSON.stringify(value);
-    assert.equal(JSON.stringify(atOnce(jsonFromPieces(Buffer.from(text)))), text);
+    assert.equal(JSON.stringify(atOnce(readJsonInPieces(Buffer.from(text)))), text);
   }
-  const named = atOnce(jsonFromPieces(Buffer.from(`{"a":${JSON.stringify(numbers)},"__proto__":{"x":1}}`))) as object;
+  const named = atOnce(readJsonInPieces(Buffer.from(`{"a":${JSON.stringify(numbers)},"__proto__":{"x":1}}`))) as object;
   assert.equal(Object.getPrototypeOf(named), Object.prototype);
-  assert.throws(() => atOnce(jsonFromPieces(Buffer.from(`[${JSON.stringify(long)}`))), SyntaxError);
+  assert.throws(() => atOnce(readJsonInPieces(Buffer.from(`[${JSON.stringify(long)}`))), SyntaxError);
 
   let pieces = 0;
-  for (const _ of jsonFromPieces(Buffer.from(JSON.stringify(cases[0])))) pieces += 1;
+  for (const _ of readJsonInPieces(Buffer.from(JSON.stringify(cases[0])))) pieces += 1;
   assert.ok(pieces > 20);
 });

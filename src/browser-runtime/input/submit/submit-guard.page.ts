@@ -3,7 +3,7 @@ import type { inspectSubmitTarget, SubmitInspection } from './submit-target.page
 /** What has to be so when the press comes: the text of a field, or all that a control says of itself. */
 export type Guarded = { text: string } | { control: SubmitInspection };
 
-interface PressGuard {
+interface SubmissionGuard {
   /** The press was kept from the page. */
   isStopped: boolean;
   remove(): void;
@@ -13,7 +13,7 @@ interface PressGuard {
  * Runs in a page. Between the last look from outside and the click there is time for the page to change what will be sent.
  * From now on a press at the place is stopped when that has happened. False when it has happened already.
  */
-export function guardPress(
+export function guardSubmission(
   element: Element,
   name: string,
   wanted: Guarded,
@@ -36,7 +36,7 @@ export function guardPress(
     event.composedPath().includes(element) || (event.target as Element).getRootNode() !== element.getRootNode();
 
   const types = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'];
-  const guard: PressGuard = {
+  const guard: SubmissionGuard = {
     isStopped: false,
     remove() {
       for (const type of types) view.removeEventListener(type, check, true);
@@ -58,8 +58,8 @@ export function guardPress(
 }
 
 /** Runs in a page. Tells whether the press was stopped. */
-export function releasePress(element: Element, name: string): boolean {
-  const holder = element as unknown as Record<string, PressGuard | undefined>;
+export function releaseSubmission(element: Element, name: string): boolean {
+  const holder = element as unknown as Record<string, SubmissionGuard | undefined>;
   const guard = holder[name];
   guard?.remove();
   delete holder[name];

@@ -7,7 +7,7 @@ const AT_ONCE = 64;
 const PIECE = 64 * 1024;
 
 /** The UTF-8 text that `JSON.stringify` gives, made in pieces: the elements of a large page come to many megabytes. */
-export function* jsonInPieces(value: object): Pieces<Buffer[]> {
+export function* writeJsonInPieces(value: object): Pieces<Buffer[]> {
   const written: Buffer[] = [];
   let open = '';
   for (const text of textsOf(value)) {

@@ -25,7 +25,7 @@ export function endOfText(bytes: Buffer, at: number): number {
  * Reads a long JSON text as `JSON.parse` does, in pieces: that reads each piece, and lists and records that are longer than
  * one are put together from them. Takes texts without blanks between their parts, as Chromium writes them.
  */
-export function* jsonFromPieces(bytes: Buffer): Pieces<unknown> {
+export function* readJsonInPieces(bytes: Buffer): Pieces<unknown> {
   let at = 0;
   const parse = (text: string): unknown => JSON.parse(text);
   const textTo = (end: number) => bytes.toString('utf8', at, end);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { atOnce } from '../../src/base/turns.js';
-import { jsonInPieces } from '../../src/browser-runtime/json-pieces.js';
+import { writeJsonInPieces } from '../../src/browser-runtime/write-json.js';
 
 test('an answer made in pieces is the text that it would be in one', () => {
   const long = Array.from({ length: 1000 }, (_, at) =>
@@ -24,8 +24,8 @@ test('an answer made in pieces is the text that it would be in one', () => {
     { result: 'text' },
     {},
   ]) {
-    const pieces = atOnce(jsonInPieces(value));
+    const pieces = atOnce(writeJsonInPieces(value));
     assert.equal(Buffer.concat(pieces).toString(), JSON.stringify(value));
   }
-  assert.ok(atOnce(jsonInPieces({ result: { long } })).length > 10);
+  assert.ok(atOnce(writeJsonInPieces({ result: { long } })).length > 10);
 });
