@@ -36,7 +36,7 @@ interface Failure {
 /** What the type action gets for a field, apart from where it belongs to. */
 type FieldParams = Params & { index: unknown; _resolvedElement: ObservedElement };
 
-const MOST_FIELDS = 50;
+export const MOST_FIELDS = 50;
 
 export const fillFormOperations = {
   /** Types into several fields, one after the other, once all of them have been found. Submits nothing. */

@@ -1,4 +1,5 @@
 import type { quorDeepActiveElementInfo } from '../../base/active-element.page.js';
+import type { Box, boxFromOutside } from '../interaction/click-geometry.page.js';
 
 /** Runs on an element; whether it or something in it has the keyboard. */
 export function holdsFocus(element: Element): boolean {
@@ -14,7 +15,7 @@ export function readFocusedField(find: typeof quorDeepActiveElementInfo): string
 }
 
 /** Runs on an element, gives it the keyboard and tells where it is, in the viewport of the page that runs the script. */
-export function focusInView(element: Element): { x: number; y: number; width: number; height: number } {
+export function focusInView(element: Element, fromOutside: typeof boxFromOutside): Box {
   const frames: Element[] = [];
   const frameOf = ({ ownerDocument }: Element) => ownerDocument.defaultView?.frameElement;
   for (let frame = frameOf(element); frame; frame = frameOf(frame)) frames.unshift(frame);
@@ -26,12 +27,5 @@ export function focusInView(element: Element): { x: number; y: number; width: nu
   }
   element.scrollIntoView(toMiddle);
   (element as HTMLElement).focus();
-  const { x, y, width, height } = element.getBoundingClientRect();
-  const box = { x, y, width, height };
-  for (const frame of frames) {
-    const { left, top } = frame.getBoundingClientRect();
-    box.x += left + frame.clientLeft;
-    box.y += top + frame.clientTop;
-  }
-  return box;
+  return fromOutside(element, element.getBoundingClientRect());
 }

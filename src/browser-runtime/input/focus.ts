@@ -3,6 +3,7 @@ import { insertAtFocus } from '../../base/insert-text.page.js';
 import { callText } from '../../base/page-script.js';
 import type { DebuggerClient } from '../cdp/debugger-client.js';
 import type { ObservedElement } from '../dom/index.js';
+import { boxFromOutside } from '../interaction/click-geometry.page.js';
 import { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
@@ -28,7 +29,7 @@ export const focusOperations = {
         throw this._goneElementError(error, element, 'focus');
       });
     } else {
-      await this._callForInput(entry, element, 'focus', focusInView, []);
+      await this._callForInput(entry, element, 'focus', focusInView, [boxFromOutside]);
     }
     if (!(await this._elementHasFocus(entry, element, sessionId))) {
       throw new BrowserRuntimeError('ELEMENT_NOT_FOCUSED', `Element index ${index} did not take the focus`, {
@@ -123,8 +124,9 @@ async function focusListed(runtime: ElectronBrowserRuntime, target: FocusTarget)
   const { entry, element, guard } = target;
   const { sessionId } = element;
   guard();
-  const { x, y, width, height } = await runtime._callOnElement(entry, element, focusInView, [], { sessionId });
-  const middle = { x: Math.max(0, x + width / 2), y: Math.max(0, y + height / 2) };
+  const box = await runtime._callOnElement(entry, element, focusInView, [boxFromOutside], { sessionId });
+  const { left, top, width, height } = box;
+  const middle = { x: Math.max(0, left + width / 2), y: Math.max(0, top + height / 2) };
   await runtime._cursorTo(entry, middle.x, middle.y, sessionId, { focus: true, w: width, h: height });
   return { method: 'javascript-focus', client: entry.client, place: {} };
 }

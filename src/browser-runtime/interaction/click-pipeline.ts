@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import type { ClickDownloadInfo, DownloadWatcher } from '../browser-io/click-downloads.js';
 import type { ObservedElement } from '../dom/index.js';
 import { EVENT_TYPES } from '../events/event-types.js';
@@ -203,9 +204,10 @@ export const clickPipelineOperations = {
     sessionId?: string,
     decisionGuard: Guard | null = null,
     beforeClick: BeforeClick | null = null,
+    button: Protocol.Input.MouseButton = 'left',
   ): Promise<void> {
     const dispatch = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased') => {
-      const press = type === 'mouseMoved' ? {} : ({ button: 'left', clickCount: 1 } as const);
+      const press = type === 'mouseMoved' ? {} : { button, clickCount: 1 };
       return entry.client.send('Input.dispatchMouseEvent', { type, x, y, ...press }, sessionId);
     };
     decisionGuard?.();

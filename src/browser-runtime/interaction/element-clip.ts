@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { ObservedElement } from '../dom/index.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
+import { boxFromOutside } from './click-geometry.page.js';
 import type { Point } from './coordinates.js';
 import { measureInView } from './point-element.page.js';
 
@@ -20,8 +21,8 @@ export const elementClipOperations = {
     sessionId?: string,
   ): Promise<ElementClip> {
     const measured = await this._backendNodeClickGeometry(entry, element, sessionId).catch(() => null);
-    const live =
-      measured?.rect ?? (await this._callOnElement(entry, element, measureInView, [], { sessionId }).catch(() => null));
+    const measure = () => this._callOnElement(entry, element, measureInView, [boxFromOutside], { sessionId });
+    const live = measured?.rect ?? (await measure().catch(() => null));
     const { x, y } = live ? await this._scrollOffset(entry, sessionId) : { x: 0, y: 0 };
     const { rect } = element;
     const box = live ?? { ...rect, left: rect?.left ?? rect?.x, top: rect?.top ?? rect?.y };

@@ -1,3 +1,5 @@
+import type { Box, boxFromOutside } from './click-geometry.page.js';
+
 export function viewportSize(): { width: number; height: number } {
   const { clientWidth, clientHeight } = document.documentElement;
   return { width: innerWidth || clientWidth || 0, height: innerHeight || clientHeight || 0 };
@@ -31,15 +33,7 @@ export function readElementAt(x: number, y: number) {
 export type PointElement = Extract<ReturnType<typeof readElementAt>, { ok: true }>;
 
 /** Scrolls an element into view and answers where it then lies in the viewport of the outermost document. */
-export function measureInView(element: Element) {
+export function measureInView(element: Element, fromOutside: typeof boxFromOutside): Box {
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
-  let { left, top } = element.getBoundingClientRect();
-  const { width, height } = element.getBoundingClientRect();
-  const frameOf = (inner: Element) => inner.ownerDocument.defaultView?.frameElement;
-  for (let frame = frameOf(element); frame; frame = frameOf(frame)) {
-    const outer = frame.getBoundingClientRect();
-    left += outer.left + frame.clientLeft;
-    top += outer.top + frame.clientTop;
-  }
-  return { left, top, width, height };
+  return fromOutside(element, element.getBoundingClientRect());
 }

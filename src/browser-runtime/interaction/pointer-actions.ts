@@ -8,10 +8,6 @@ import type { Point } from './coordinates.js';
 type Params = Record<string, unknown>;
 type Button = Protocol.Input.MouseButton;
 
-/** As long as for a click on an element. */
-const BEFORE_PRESS_MS = 50;
-const PRESS_MS = 80;
-
 const BUTTONS: readonly unknown[] = ['left', 'middle', 'right', 'back', 'forward'] satisfies Button[];
 
 /** The agent's pointer where it is to do no more than a hand with a mouse. */
@@ -58,19 +54,9 @@ export const pointerActionOperations = {
     const place = await this._placeToClick(entry, params);
     if (!place) throw new Error('x and y are required');
     const { x, y } = place;
-    const { client } = entry;
     guard();
     await this._cursorTo(entry, x, y, undefined, { click: true });
-    await this._humanMouseTrajectory(entry, x, y, undefined, null, guard);
-    guard();
-    await client.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
-    await this._sleep(BEFORE_PRESS_MS);
-    guard();
-    await this._markActingOn(client);
-    guard();
-    await client.send('Input.dispatchMouseEvent', { type: 'mousePressed', x, y, button, clickCount: 1 });
-    await this._sleep(PRESS_MS);
-    await client.send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, button, clickCount: 1 });
+    await this._dispatchClickSequence(entry, x, y, undefined, guard, null, button);
     entry.selectorMap.clear('click-coordinate');
     return { clickedCoordinate: true, x, y, button };
   },

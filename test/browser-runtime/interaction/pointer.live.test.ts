@@ -45,6 +45,7 @@ const PAGES: Record<string, string> = {
     frames[1].frameElement.src = '//b.localhost:' + location.port + '/carry';
     onmessage = ({ data }) => { document.title += data + ';'; };
   </script>`,
+  '/leave': `${STYLE}<button style="width: 200px; height: 100px" onmousedown="window.close()">Close</button>`,
   '/scroll': `${STYLE}<style>body { height: 4000px }</style><div id="box" style="height: 200px; overflow: auto">
     <p style="height: 2000px">Box</p></div>`,
   '/places': `${STYLE}<select style="position: fixed; left: 0; top: 0; width: 90px; height: 40px"><option>One</select>
@@ -164,6 +165,9 @@ test('a click at a place needs a picture of the page when the place was read off
   assert.equal(await seen(), '');
   await run('mouse', { operation: 'click', x: 300, y: 30, button: 'middle' });
   assert.equal(await seen(), 'HTML,1,true');
+
+  const closing = await open('/leave');
+  assert.equal((await closing.run('mouse', { operation: 'click', x: 60, y: 60 })).clickedCoordinate, true);
 });
 
 test('whatever the pointer does in a tab behind, the user types and points on', async () => {

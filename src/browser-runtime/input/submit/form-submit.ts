@@ -9,12 +9,11 @@ import type { BrowserRuntimeError } from '../../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../../runtime-host.js';
 import type { BrowserDecisionToken } from '../../session/decision-token.js';
 import type { WorkbenchEntry } from '../../workbench-entry.js';
-import { type FilledField, typingParams } from '../fill-form.js';
+import { type FilledField, MOST_FIELDS, typingParams } from '../fill-form.js';
 import { fieldMismatchError, type PinnedSubmitTarget, type SubmitFingerprint } from './submit-target.js';
 
 type Params = Record<string, unknown>;
 
-const MOST_FIELDS = 50;
 const CHANGED = 'page-or-submit-state-changed';
 const TEXT_TYPES = new Set(['', 'text', 'email', 'password', 'search', 'tel', 'url', 'number']);
 

@@ -3,6 +3,7 @@ import { errorText, textOf } from '../../../base/text.js';
 import type { ObservedElement } from '../../dom/index.js';
 import type { ElectronBrowserRuntime } from '../../runtime-host.js';
 import type { WorkbenchEntry } from '../../workbench-entry.js';
+import { evaluateValue } from '../active-element.js';
 import {
   __quorCreateFormSubmitMutationState,
   disposeWatch,
@@ -67,7 +68,8 @@ export const mutationWatchOperations = {
     try {
       for (const sessionId of sessions) {
         const expression = callText(installDocumentWatch, FORM_SUBMIT_MUTATION_REGISTRY, token, create);
-        assertInstalled(await evaluate(entry, expression, sessionId), 'observer-install-failed');
+        const answer = evaluateValue<{ ok: true } | WatchFailure>(entry.client, expression, sessionId);
+        assertInstalled(await answer, 'observer-install-failed');
         installed.sessions.push(sessionId);
       }
       for (const element of elements) {
@@ -102,7 +104,8 @@ export const mutationWatchOperations = {
     const readings: FormSubmitMutationReading[] = [];
     for (const sessionId of sessions) {
       const expression = callText(readWatch, null, FORM_SUBMIT_MUTATION_REGISTRY, token);
-      const answer = await evaluate<WatchReading>(entry, expression, sessionId).catch(() => undefined);
+      const reading = evaluateValue<WatchReading | WatchFailure>(entry.client, expression, sessionId);
+      const answer = await reading.catch(() => undefined);
       if (!answer?.ok) return null;
       readings.push({ kind: 'document', sessionId, ...readingOf(answer) });
     }
@@ -146,7 +149,7 @@ export const mutationWatchOperations = {
     if (!watch?.token || !Array.isArray(watch.sessions)) return;
     const { token, sessions, roots = [] } = watch;
     const expression = callText(disposeWatch, null, FORM_SUBMIT_MUTATION_REGISTRY, token);
-    await Promise.allSettled(sessions.map((sessionId) => evaluate(entry, expression, sessionId)));
+    await Promise.allSettled(sessions.map((sessionId) => evaluateValue(entry.client, expression, sessionId)));
     const args: [string, string] = [FORM_SUBMIT_MUTATION_REGISTRY, token];
     const dispose = (root: WatchedRoot) =>
       this._callOnElement(entry, root as ObservedElement, disposeWatch, args, { isDetachedToo: true });
@@ -162,12 +165,4 @@ function sessionOf({ sessionId }: Partial<ObservedElement>): Session {
 
 function readingOf({ changed, count, first }: WatchReading) {
   return { ok: true as const, changed, count: Number(count) || 0, first: first ?? null };
-}
-
-async function evaluate<Answer extends { ok: boolean }>(
-  { client }: Entry,
-  expression: string,
-  sessionId: Session,
-): Promise<Answer | undefined> {
-  return (await client.send('Runtime.evaluate', { expression, returnByValue: true }, sessionId)).result?.value;
 }
