@@ -106,13 +106,14 @@ function summarize(
 ): TabSummary {
   const { session, group, tabId, at, active } = row;
   const page = livePage(runtime.workbenches.get(tabId));
-  const stored = group.tabMeta?.[tabId];
+  // A page that was given up has no address yet while it comes back.
+  const shown = page?.getURL() ? { url: page.getURL(), title: page.getTitle() } : group.tabMeta?.[tabId];
   return {
     tabId: String(at),
     targetId: tabId,
     stableId: runtime._stableTabId(tabId, session),
-    url: (page ? page.getURL() : stored?.url) ?? '',
-    title: (page ? page.getTitle() : stored?.title) ?? '',
+    url: shown?.url ?? '',
+    title: shown?.title ?? '',
     current: at === active,
     loading: page?.isLoading() ?? false,
     crashed: page?.isCrashed() ?? false,

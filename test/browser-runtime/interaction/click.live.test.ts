@@ -53,7 +53,7 @@ test('a click ends where it has led, and says what else it has done', async () =
   type Case = [text: string, tabs: string, told: string];
   const check = async ([text, tabs, expected]: Case) => {
     const session = text.replace(' ', '-');
-    await run('newTab', session, { url: site.url('/first') });
+    await open(session, '/first');
     const { find } = await open(session, '/start');
     const { __quorDecisionToken } = await run('observe', session);
     const { index } = find(text);

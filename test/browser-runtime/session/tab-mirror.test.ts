@@ -68,10 +68,11 @@ test("the shell's word on its tabs counts before the mirror's", async () => {
     },
   });
   open('s#t2');
+  Object.assign(open('s#t3').webContents, { url: '' });
   runtime.syncSessionTabs('s', {
-    tabs: ['s', 's#t2'],
+    tabs: ['s', 's#t2', 's#t3'],
     active: 0,
-    tabMeta: { s: { url: 'http://kept/', title: 'Kept' } },
+    tabMeta: { s: { url: 'http://kept/', title: 'Kept' }, 's#t3': { url: 'http://coming-back/', title: 'Back' } },
   });
   const { active, tabs } = runtime.listTabs('s');
   assert.equal(active, 1);
@@ -80,6 +81,7 @@ test("the shell's word on its tabs counts before the mirror's", async () => {
     [
       ['0', 't0', 'http://kept/', 'Kept', false],
       ['1', 't2', 'http://site/', 'Title', true],
+      ['2', 't3', 'http://coming-back/', 'Back', false],
     ],
   );
   assert.equal(runtime.liveState('s').activeTabId, 's#t2');
