@@ -1,5 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -97,7 +98,8 @@ export async function startShell(options: ShellOptions = {}): Promise<RunningShe
     child.once('exit', (code) => {
       lastLog = readLog();
       resolve(code);
-      rmSync(made, { recursive: true, force: true, maxRetries: 5 });
+      // The Chromium of a killed shell still writes its profile for a while.
+      void rm(made, { recursive: true, force: true, maxRetries: 20 });
     });
   });
   const { ask, ready } = talk(child);

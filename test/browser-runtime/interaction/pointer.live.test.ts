@@ -125,10 +125,12 @@ test('a place that takes things gets what is dropped there, in frames too', asyn
   const frames = await open('/frames');
   const seen = (await frames.run('observe')).elements as { text: string; index: number; sessionId?: string }[];
   const named = (text: string) => seen.filter((element) => element.text === text);
+  assert.equal(named('Parcel').length, 2);
   for (const [at, from] of named('Parcel').entries()) {
     await frames.run('drag', { index: from.index, targetIndex: named('Shelf')[at]!.index });
   }
-  await until('both pages have told', () => frames.entry.webContents.getTitle().split(';').length === 3);
+  const title = () => frames.entry.webContents.getTitle();
+  await until('both pages have told', () => title().split(';').length === 3, title);
   assert.equal(await frames.read('document.title'), 'a gift on parcel;a gift on parcel;');
   const between = { index: named('Parcel')[0]!.index, targetIndex: named('Shelf')[1]!.index };
   assert.match((await frames.ask('drag', between)).body.error, /different browser targets/);
