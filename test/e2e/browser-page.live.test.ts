@@ -89,10 +89,7 @@ async function seen(): Promise<string> {
 }
 const sees = (expected: string) => until(expected, async () => (await seen()) === expected, seen);
 
-/** They decide again once they have passed 20 times in a row. */
-const LOSES_CLICKS = { todo: 'clicks and keys got lost now and then' };
-
-test('a person opens, moves, closes and brings back tabs, and goes through their pages', LOSES_CLICKS, async () => {
+test('a person opens, moves, closes and brings back tabs, and goes through their pages', async () => {
   await goTo('/account');
   await sees('[Welcome] /account');
   await goTo('/second');
@@ -117,49 +114,45 @@ test('a person opens, moves, closes and brings back tabs, and goes through their
   await sees('/second [/third] /third');
 });
 
-test(
-  'a person sees where the agent works, can take over there, and closes nothing under its hands',
-  LOSES_CLICKS,
-  async () => {
-    const agent = async (action: string, params: object = {}) => {
-      const { body } = await shell.rpc(action, 'quor-dev', params);
-      return (body as { result: Record<string, unknown> }).result;
-    };
-    const says = (selector: string, text: string) =>
-      until(text, () => shell.ui.evaluate(`document.querySelector('${selector}')?.innerText.includes('${text}')`));
-    await click('[aria-label="All sessions"]');
-    await click('.board .new');
-    // Nobody has been there in this session.
-    await goTo('/account');
-    await sees('[Welcome] /account');
+test('a person sees where the agent works, can take over there, and closes nothing under its hands', async () => {
+  const agent = async (action: string, params: object = {}) => {
+    const { body } = await shell.rpc(action, 'quor-dev', params);
+    return (body as { result: Record<string, unknown> }).result;
+  };
+  const says = (selector: string, text: string) =>
+    until(text, () => shell.ui.evaluate(`document.querySelector('${selector}')?.innerText.includes('${text}')`));
+  await click('[aria-label="All sessions"]');
+  await click('.board .new');
+  // Nobody has been there in this session.
+  await goTo('/account');
+  await sees('[Welcome] /account');
 
-    await agent('beginControl', { controlId: 'work' });
-    await says('.agent', 'The agent is at work in “/third”');
-    await click('[aria-label="All sessions"]');
-    await until('the agent’s page lies on its tile', async () => {
-      const [tile, ...others] = (await shell.views()).filter(({ visible }) => visible);
-      return tile?.url === site.url('/third') && tile.bounds.width < 500 && !others.length;
-    });
-    await click('article.working p');
-    await sees('/second [/third] /third');
-    await click('.tab.active [aria-label="Close tab"]');
-    await says('dialog', 'Its tabs stay open');
-    await click('dialog button[value=act]');
-    await says('.agent', 'The agent stops for you');
-    assert.equal((await agent('newTab', { url: site.url('/late') })).blocked, 'human-intervention');
+  await agent('beginControl', { controlId: 'work' });
+  await says('.agent', 'The agent is at work in “/third”');
+  await click('[aria-label="All sessions"]');
+  await until('the agent’s page lies on its tile', async () => {
+    const [tile, ...others] = (await shell.views()).filter(({ visible }) => visible);
+    return tile?.url === site.url('/third') && tile.bounds.width < 500 && !others.length;
+  });
+  await click('article.working p');
+  await sees('/second [/third] /third');
+  await click('.tab.active [aria-label="Close tab"]');
+  await says('dialog', 'Its tabs stay open');
+  await click('dialog button[value=act]');
+  await says('.agent', 'The agent stops for you');
+  assert.equal((await agent('newTab', { url: site.url('/late') })).blocked, 'human-intervention');
 
-    await click('[aria-label="All sessions"]');
-    await agent('endControl', { controlId: 'work' });
-    await until('the live page has become a picture', async () => {
-      const isLive = (await shell.views()).some(({ visible }) => visible);
-      return (
-        !isLive && (await shell.ui.evaluate(`document.querySelector('article.current img').src.startsWith('data:')`))
-      );
-    });
-  },
-);
+  await click('[aria-label="All sessions"]');
+  await agent('endControl', { controlId: 'work' });
+  await until('the live page has become a picture', async () => {
+    const isLive = (await shell.views()).some(({ visible }) => visible);
+    return (
+      !isLive && (await shell.ui.evaluate(`document.querySelector('article.current img').src.startsWith('data:')`))
+    );
+  });
+});
 
-test('sessions, tabs and logins are there after a restart, until they are deleted', LOSES_CLICKS, async () => {
+test('sessions, tabs and logins are there after a restart, until they are deleted', async () => {
   assert.equal(await shell.stop(), 0);
   await start();
   await sees('/second [/third] /third');
