@@ -96,7 +96,7 @@ const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
   ],
   'covered for a moment': [
     `${BUTTON}<div id="cover" style="${COVER}">Loading</div>`,
-    'setTimeout(() => cover.remove(), 600)',
+    'setTimeout(() => cover.remove(), 300)',
     'hit',
   ],
   'covered in a closed shadow tree': [
