@@ -12,6 +12,7 @@ import type {
   WindowOpenHandler,
 } from '../../contract.js';
 import type { Browser } from '../browser.js';
+import type { KeyReport } from '../host/glass.page.js';
 import type { HostReport } from '../host/host.page.js';
 import { paintUnseen } from '../host/host-window.js';
 import { Surface } from '../host/surface.js';
@@ -272,7 +273,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (report.report === 'close') this.onClose();
     else if (report.report === 'exit' && !this.targetId) this.#beginAgain();
     else if (report.report === 'glass') this.input.glass.hear(report);
-    else if (report.report === 'key') this.input.glass.type(report.event);
+    else if (report.report === 'key') this.#hearKey(report.event);
     else if (report.report === 'popup') this.#browser.popups.requested(this, report);
     else if (report.report === 'permission') this.#browser.permissions.requested(this, report);
     else if (report.report === 'missed') this.#hearMissed(report);
@@ -283,6 +284,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.navigation.hearFrame(report);
       if (wasFirst && !this.navigation.isFirstOfPopup) this.run((session) => this.frames.catchUp(session));
     }
+  }
+
+  /** One that went to the host page. A page that gives way to the next may never get it, so it can't be the one to tell. */
+  #hearKey(event: KeyReport['event']): void {
+    if (event.type !== 'keyUp') tellUserInput(this, 'key');
+    this.input.glass.type(event);
   }
 
   /** What the page itself could not hear. */
