@@ -21,8 +21,9 @@ export function directoryExists(path: string): boolean {
   }
 }
 
-/** The bytes that the user may still write on the folder's disk. */
+/** The bytes that the user may still write on the folder's disk, also before there is such a folder. */
 export function freeSpace(folder: string): number {
+  if (!existsSync(folder) && dirname(folder) !== folder) return freeSpace(dirname(folder));
   const { bavail, bsize } = statfsSync(folder);
   return bavail * bsize;
 }

@@ -19,10 +19,12 @@ const PACE = { least: 50, most: 150 };
 
 const STYLE =
   '<!doctype html><style>* { position: absolute; left: 0; margin: 0 } textarea { width: 300px; height: 60px }</style>';
-/** Every change of focus that the page hears of. */
+/** Every change of focus that the page hears of, and of the pointer: the last move can come twice. */
 const WATCH = `seen = [];
   for (const type of ['focus', 'blur', 'focusin', 'focusout', 'visibilitychange', 'mouseleave', 'mousemove', 'mousedown'])
-    addEventListener(type, () => seen.push(type), true);`;
+    addEventListener(type, ({ movementX, movementY }) => {
+      if (type !== 'mousemove' || movementX || movementY) seen.push(type);
+    }, true);`;
 /** The menu stays open as long as the pointer is over it and the window has the keyboard. */
 const PERSONS = `${STYLE}<textarea id="field">[]</textarea>
   <div id="bar" style="top: 80px; width: 100px; height: 30px; background: silver">Menu
