@@ -100,11 +100,9 @@ export const pointerActionOperations = {
       return this._isNormalizedCoordinate(params) ? this._normalizedToCssPx(entry, given.x, given.y) : given;
     }
     const metrics = await entry.client.send('Page.getLayoutMetrics').catch(() => null);
-    const viewport = metrics?.cssLayoutViewport ?? metrics?.layoutViewport;
-    return {
-      x: viewport ? viewport.clientWidth / 2 : this.mouseTrajectoryDefaultX,
-      y: viewport ? viewport.clientHeight / 2 : this.mouseTrajectoryDefaultY,
-    };
+    if (!metrics) return { x: this.mouseTrajectoryDefaultX, y: this.mouseTrajectoryDefaultY };
+    const { width, height } = this._viewportFromLayoutMetrics(metrics);
+    return { x: width / 2, y: height / 2 };
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 

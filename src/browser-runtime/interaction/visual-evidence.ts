@@ -2,23 +2,12 @@ import { randomBytes } from 'node:crypto';
 import { textOf } from '../../base/text.js';
 import { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
+import type { BrowserDecisionToken } from '../session/decision-token.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 
 const VISUAL_EVIDENCE_TTL_MS = 120_000;
 /** Of all sessions together. */
 const MOST_TOKENS = 128;
-
-/** The state of the browser that a picture shows. */
-export interface VisualEvidence {
-  sessionId: string;
-  activeTabId: string;
-  viewEpoch: number;
-  documentRevision: number;
-  pageGeneration: number;
-  selectorGeneration: number;
-  /** Milliseconds since the epoch. */
-  createdAt: number;
-}
 
 const BOUND_FIELDS = [
   'sessionId',
@@ -27,7 +16,13 @@ const BOUND_FIELDS = [
   'documentRevision',
   'pageGeneration',
   'selectorGeneration',
-] as const satisfies (keyof VisualEvidence)[];
+] as const satisfies (keyof BrowserDecisionToken)[];
+
+/** The state of the browser that a picture shows. */
+export interface VisualEvidence extends Pick<BrowserDecisionToken, (typeof BOUND_FIELDS)[number]> {
+  /** Milliseconds since the epoch. */
+  createdAt: number;
+}
 
 /** Whoever clicks at a place that was read off a picture must have seen the page as it is now. */
 export const visualEvidenceOperations = {

@@ -108,10 +108,11 @@ async function scrollByPages(runtime: ElectronBrowserRuntime, tabId: string, par
   let gestureError: string | undefined;
   const run = async (expression: string): Promise<number> =>
     (await client.send('Runtime.evaluate', { expression, returnByValue: true })).result?.value ?? 0;
-  const viewport = await viewportOf(entry).catch((error) => {
+  const metrics = await client.send('Page.getLayoutMetrics').catch((error) => {
     gestureError = errorText(error);
     return null;
   });
+  const viewport = metrics && runtime._viewportFromLayoutMetrics(metrics);
   const sign = Math.sign(distance);
   for (let left = Math.abs(distance); left > 0; left -= 1) {
     const pages = Math.min(left, 1);
@@ -138,13 +139,6 @@ async function scrollByPages(runtime: ElectronBrowserRuntime, tabId: string, par
     scrollY: await run(callText(readScrollTop)),
     ...(gestureError !== undefined && { gestureError }),
   };
-}
-
-/** In CSS pixels at any zoom, which the older fields are not. */
-async function viewportOf({ client }: WorkbenchEntry): Promise<{ width: number; height: number }> {
-  const metrics = await client.send('Page.getLayoutMetrics');
-  const { clientWidth: width, clientHeight: height } = metrics.cssLayoutViewport ?? metrics.layoutViewport;
-  return { width, height };
 }
 
 async function scrollWithin(runtime: ElectronBrowserRuntime, tabId: string, params: Params, distance: number) {

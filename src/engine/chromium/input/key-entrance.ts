@@ -1,14 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import type { Protocol } from 'devtools-protocol';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
-import { callText } from '../protocol/page-script.js';
+import { callText, OWN_WORLD } from '../protocol/page-script.js';
 import { addHiddenFrame, addInnerFrame, loadHiddenFrame, takeInnerFrame } from './key-entrance.page.js';
 
 /** Observations leave out what bears such a name. */
 export const HOLDER_ID = '__quor_keys';
 /** Where the script comes from that makes the hidden frame. No page can know it, and hide frames of its own. */
 const SOURCE = `quor:${randomBytes(16).toString('hex')}`;
-const WORLD = 'quor-engine';
 
 export interface EnteredPage {
   readonly targetId: string;
@@ -80,7 +79,7 @@ export class KeyEntrance {
     const objectId = await this.#page.ask(async (session) => {
       const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', {
         frameId: this.#page.targetId,
-        worldName: WORLD,
+        worldName: OWN_WORLD,
       });
       const expression = `${callText(addHiddenFrame, HOLDER_ID)} //# sourceURL=${SOURCE}`;
       return (await session.send('Runtime.evaluate', { expression, contextId })).result.objectId!;

@@ -5,7 +5,7 @@ import type { Browser } from '../browser.js';
 import type { Page } from '../page/page.js';
 import { nextFrameDrawn } from '../page/painting.page.js';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
-import { callText, evaluate, OWN_WORLD } from '../protocol/page-script.js';
+import { callText, evaluate, evaluateApart } from '../protocol/page-script.js';
 import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
 import { Glass } from './glass.js';
 import type { Keyboard } from './keyboard.js';
@@ -34,8 +34,6 @@ export class PageInput {
   /** The frame of another site that has the page's focus; it takes keys by itself. */
   #focusedFrame: ProtocolSession | null = null;
   #focusTold = () => {};
-  /** The engine's own world in the present document, once text was inserted there. */
-  #world: Promise<number> | null = null;
   /** How often the person has taken the page. */
   #claims = 0;
   readonly #unanswered = new Set<(result: unknown) => void>();
@@ -49,7 +47,6 @@ export class PageInput {
     this.glass = new Glass(page, host);
     page.on('did-navigate', () => {
       this.#focusedFrame = null;
-      this.#world = null;
     });
     page.run((session) =>
       session.on('Page.frameNavigated', ({ frame }) => {
@@ -149,19 +146,10 @@ export class PageInput {
   /** Without the keyboard. Answers whether that could be. */
   async #insert(text: string): Promise<boolean> {
     const expression = callText(insertAtFocus, text, quorDeepActiveElementInfo);
-    this.#world ??= this.#page.ask(async (session) => {
-      const world = await session.send('Page.createIsolatedWorld', {
-        frameId: this.#page.targetId,
-        worldName: OWN_WORLD,
-      });
-      return world.executionContextId;
-    });
     try {
-      const contextId = await this.#world;
-      return (await this.#page.ask((session) => evaluate(session, expression, { contextId }))) === true;
+      return (await this.#page.ask((session) => evaluateApart(session, this.#page.targetId, expression))) === true;
     } catch {
       // The document has gone, or is about to.
-      this.#world = null;
       return false;
     }
   }

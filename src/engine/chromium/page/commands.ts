@@ -6,7 +6,7 @@ import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { withoutStart } from './history.js';
 import type { Page } from './page.js';
 import { printToPdf } from './printing.js';
-import { noteEmulation, takeScreenshot } from './screenshot.js';
+import { takeScreenshot } from './screenshot.js';
 
 /** Of a request's body in a client's events, unless it asks for more. In bytes. */
 const LARGEST_TOLD_BODY = 65_536;
@@ -58,7 +58,8 @@ export function translateCommand(
     return session.sendAny(method, { maxPostDataSize: LARGEST_TOLD_BODY, ...params });
   }
   if (method.startsWith('Input.')) return page.input.send(method, params, session, isRoot);
-  if (isRoot) noteEmulation(page, method, params);
+  if (isRoot && method === 'Emulation.setDeviceMetricsOverride') page.emulatedViewport = params as never;
+  if (isRoot && method === 'Emulation.clearDeviceMetricsOverride') page.emulatedViewport = null;
   // Both are refused for a frame.
   if (method === 'Page.captureScreenshot' && isRoot) return takeScreenshot(page, browser.host, params, session);
   if (/^Page\.(start|stop)Screencast$/.test(method)) page.painting.film(method === 'Page.startScreencast');

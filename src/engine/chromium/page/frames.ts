@@ -7,12 +7,11 @@ import { watchInput } from '../input/watch-input.page.js';
 import type { KnownFrames, RequestingPage } from '../partition/known-frames.js';
 import { FILES_HOST } from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
-import { callText, evaluate } from '../protocol/page-script.js';
+import { callText, evaluate, OWN_WORLD } from '../protocol/page-script.js';
 import { countFramesInView } from './joined-picture.page.js';
 import { nextFrameDrawn } from './painting.page.js';
 import { pageWorld, type WorldReport } from './world.page.js';
 
-const WORLD = 'quor-engine';
 const BINDING = 'quorReport';
 const ATTACH_FRAMES = {
   autoAttach: true,
@@ -85,11 +84,11 @@ export class Frames {
       });
       this.#addPresent(child);
     });
-    session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
-    install(session, WORLD);
+    session.post('Runtime.addBinding', { name: BINDING, executionContextName: OWN_WORLD });
+    install(session, OWN_WORLD);
     const entered = session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: worldScript(),
-      worldName: WORLD,
+      worldName: OWN_WORLD,
       runImmediately: true,
     });
     session.post('Target.setAutoAttach', ATTACH_FRAMES);
@@ -138,7 +137,7 @@ export class Frames {
   /** For a popup, whose first document is there before the script for new documents is. */
   catchUp(session: ProtocolSession): void {
     session
-      .send('Page.createIsolatedWorld', { frameId: this.#options.page.targetId, worldName: WORLD })
+      .send('Page.createIsolatedWorld', { frameId: this.#options.page.targetId, worldName: OWN_WORLD })
       .then(({ executionContextId: contextId }) => {
         session.post('Runtime.evaluate', { expression: worldScript(), contextId });
       })

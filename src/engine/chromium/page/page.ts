@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import type {
   CaptureOptions,
   LoadOptions,
@@ -78,6 +79,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   onClose: () => void = () => this.destroy();
   /** Targets that the shell's debugger has heard of. */
   readonly toldTargets = new Set<string>();
+  /** One that isn't as large as the view, as the page's client has set it. */
+  emulatedViewport: Protocol.Emulation.SetDeviceMetricsOverrideRequest | null = null;
   readonly #browser: Browser;
   readonly #bridge: PageBridge | null;
   readonly frames: Frames;
@@ -158,6 +161,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.debugger.on('detach', () => {
       this.dialog.answer();
       this.painting.film(false);
+      this.emulatedViewport = null;
     });
     // Chromium forgets it at each document. Without need it would only be laid out anew, and lose clicks meanwhile.
     this.on('did-navigate', () => {

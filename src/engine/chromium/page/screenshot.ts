@@ -22,17 +22,6 @@ const LATEST_MS = 1000;
 const LONGEST_EDGE = 32_000;
 const MOST_PIXELS = 2 ** 25;
 
-/** Viewports that are not as large as their views, as the page's client has set them. */
-const emulated = new WeakMap<Page, Protocol.Emulation.SetDeviceMetricsOverrideRequest>();
-
-export function noteEmulation(page: Page, method: string, params: object): void {
-  if (method === 'Emulation.setDeviceMetricsOverride') {
-    emulated.set(page, params as never);
-    page.debugger.once('detach', () => emulated.delete(page));
-  }
-  if (method === 'Emulation.clearDeviceMetricsOverride') emulated.delete(page);
-}
-
 /**
  * Of a view, Chromium gives pictures only as large as the view itself; what lies beyond comes out as a repetition. And it
  * takes a clip in the view's own pixels, which are not the page's once that is zoomed.
@@ -49,7 +38,7 @@ export async function takeScreenshot(
       if (page.frames.hasForeign) await soon(page.ask((own) => page.frames.drawn(own)));
       return session.send('Page.captureScreenshot', request);
     });
-  const viewport = emulated.get(page);
+  const viewport = page.emulatedViewport;
   if (!clip && !captureBeyondViewport && !viewport) return take(form);
 
   const zoom = page.getZoomFactor();
