@@ -806,8 +806,11 @@ export interface EngineTest {
     y: number,
     held: boolean,
   ): Promise<void>;
-  /** A key such as "Enter", "Control+w" or a single character. */
-  press(window: BrowserWindow, key: string): Promise<void>;
+  /**
+   * A key such as "Enter", "Control+w" or a single character. One that is held until something settles waits for no
+   * answers, which a page that gives way to the next doesn't give.
+   */
+  press(window: BrowserWindow, key: string, held?: Promise<unknown>): Promise<void>;
   /** A PNG of the composed window. */
   picture(window: BrowserWindow): Promise<Buffer>;
   /** The operating system's ids of the processes that the engine started. */

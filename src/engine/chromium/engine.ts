@@ -108,7 +108,7 @@ export function createChromiumEngine(earlyEngine: EarlyEngine): Engine {
     },
     clickAt: (_window, x, y, how) => clickAt(started(), x, y, how),
     point: (_window, ...event) => point(started(), ...event),
-    press: (_window, key) => press(started(), key),
+    press: (_window, key, held) => press(started(), key, held),
     picture: () => picture(started()),
     processIds: () => earlyEngine.processes().map(({ pid }) => pid),
   };

@@ -22,6 +22,8 @@ const PAGE = `<!doctype html><style>textarea { position: absolute; left: 100px; 
 const TARGET = { x: 150, y: 120 };
 const LETTER = { key: 'a', windowsVirtualKeyCode: 65 };
 const MOMENTS_IN_EACH_PHASE = 17;
+/** So long does a person hold a key or a button. */
+const HELD_MS = 60;
 
 let engine: TestEngine;
 let window: BrowserWindow;
@@ -60,6 +62,15 @@ after(async () => {
   await engine.stop();
   await site.close();
 });
+
+async function act(moment: number): Promise<void> {
+  if (moment % 2) return engine.test.press(window, 'Escape', runtime._sleep(HELD_MS));
+  for (const type of ['mousePressed', 'mouseReleased'] as const) {
+    // A page that gives way to the next doesn't answer.
+    engine.test.point(window, type, 500, 500, true).catch(() => {});
+    await runtime._sleep(HELD_MS);
+  }
+}
 
 type Guard = () => void;
 const sendMouse = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased') =>
@@ -142,11 +153,11 @@ for (const [name, phase] of Object.entries(PHASES)) {
       })();
       const stopped = assert.rejects(work, { code: 'HUMAN_INTERVENTION_PENDING' });
       await runtime._sleep((moment * 7919) % 127);
-      if (moment % 2) await engine.test.press(window, 'Escape');
-      else
-        for (const type of ['mousePressed', 'mouseReleased'] as const)
-          await engine.test.point(window, type, 500, 500, true);
+      await act(moment);
       tellActed();
+      // What falls between two documents as a whole, on a slow machine, Chromium hands to neither. A person tries again.
+      while (name === 'waits for a page' && !(await Promise.race([stopped.then(() => true), runtime._sleep(1000)])))
+        await act(moment);
       await stopped;
       assert.deepEqual(sentLate, []);
       await runtime.endControl('s', { force: true });

@@ -1,6 +1,9 @@
 /** Next to what every mouse has. By it the engine's world in a page tells its client's presses from the person's. */
 export const CLIENT_PRESSURE = 0.5 + 2 ** -24;
 
+/** How the release of a key stands among the presses. */
+export const releaseOf = (key: string) => `${key} released`;
+
 /**
  * The keys that a page's protocol client has pressed and the page has not told of yet. Nothing in the page tells them
  * from the person's, so every other one is the person's.

@@ -43,6 +43,10 @@ export class Glass {
     await this.#raised;
   }
 
+  get isHeld(): boolean {
+    return this.#holding !== undefined;
+  }
+
   /** Whether the client holds a mouse button down. */
   holds(on: boolean): void {
     clearTimeout(this.#holding);

@@ -17,6 +17,8 @@ const OPENING_MS = 300;
 const CLAIM_PAUSE = 100;
 /** A page that hangs or gives way to another does not tell when it has got the keyboard. In milliseconds. */
 const LATEST_ANSWER = 1000;
+/** A key that is held for longer is heard again, in milliseconds. */
+const LONGEST_PRESS = 1000;
 /** So long after it has moved a claim comes from before, in milliseconds. */
 const LATEST_CLAIM = 1000;
 
@@ -30,11 +32,11 @@ export class Keyboard {
   readonly #browser: Browser;
   /** When it moved last, by the system's clock, as the next times are. */
   #movedAt = 0;
-  #lastKey = 0;
+  #lastKey: { name: string; at: number; page: Page | null } = { name: '', at: 0, page: null };
   #isComposing = false;
   #composedAt = 0;
   /** Whether the person holds a mouse button: a press by protocol would spoil a drag and drop that begins just then. */
-  #isHeld = false;
+  isHeld = false;
   /** When the person's last press was; what pages tell of one may be late. */
   #pressedAt = 0;
   #clickedAt = 0;
@@ -58,7 +60,7 @@ export class Keyboard {
     this.owner = page;
     // The other page no longer tells of an end.
     this.#isComposing = false;
-    this.#isHeld = false;
+    this.isHeld = false;
     before?.inputFocus.notice();
     before?.focusChanged(false);
     page?.focusChanged(true);
@@ -96,12 +98,18 @@ export class Keyboard {
   }
 
   /** The person has pressed a key, or an input method has begun or ended a word. */
-  heard({ isComposing, at }: { isComposing: boolean; at: number }): void {
-    this.#lastKey = at;
+  heard({ key, isComposing, at }: { key: string; isComposing: boolean; at: number }): void {
+    this.#lastKey = { name: key, at, page: this.owner };
     this.#actedAt = at;
     this.#isComposing = isComposing;
     if (isComposing) this.#composedAt = at;
     this.#look();
+  }
+
+  /** Whether the key that goes up in the page went down in another. */
+  comesFromElsewhere(key: string, page: Page): boolean {
+    const last = this.#lastKey;
+    return key === last.name && page !== last.page && Date.now() - last.at < LONGEST_PRESS;
   }
 
   /** The person has pressed a mouse button. The news of it may arrive after the keyboard was lent, or given elsewhere. */
@@ -111,7 +119,7 @@ export class Keyboard {
     // Whoever gave it elsewhere meanwhile did not know of this.
     if (at >= this.#pressedAt && page.surface.shown) this.movedTo(page);
     this.#pressedAt = Math.max(at, this.#pressedAt);
-    this.#isHeld = true;
+    this.isHeld = true;
     this.#actedAt = at;
     if (!wasLent || this.owner !== page) return;
     // It went to another page since.
@@ -121,7 +129,7 @@ export class Keyboard {
   }
 
   released(): void {
-    this.#isHeld = false;
+    this.isHeld = false;
     this.#clickedAt = Date.now();
     this.#actedAt = this.#clickedAt;
     this.#look();
@@ -153,7 +161,7 @@ export class Keyboard {
 
   /** Nobody presses two keys at once, so the moment after one is safe, if its news comes in time. */
   async #afterKey<R>(owner: Page, send: () => R): Promise<R> {
-    const pause = () => Date.now() - this.#lastKey;
+    const pause = () => Date.now() - this.#lastKey.at;
     for (;;) {
       if (pause() > PAUSE) await this.#calm(owner);
       if (pause() > PAUSE) return send();
@@ -202,7 +210,7 @@ export class Keyboard {
     while (this.#isBusy() || (await owner.inputFocus.hasOpenList()) || this.#isBusy()) {
       if (Date.now() - this.#actedAt > PATIENCE) {
         this.#isComposing = false;
-        this.#isHeld = false;
+        this.isHeld = false;
         return;
       }
       await this.#news(LIST_PAUSE);
@@ -210,7 +218,7 @@ export class Keyboard {
   }
 
   #isBusy(): boolean {
-    return this.#isComposing || this.#isHeld || Date.now() - this.#clickedAt < OPENING_MS;
+    return this.#isComposing || this.isHeld || Date.now() - this.#clickedAt < OPENING_MS;
   }
 
   #news(limit: number): Promise<void> {

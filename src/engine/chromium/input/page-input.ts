@@ -6,7 +6,7 @@ import type { Page } from '../page/page.js';
 import { nextFrameDrawn } from '../page/painting.page.js';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluate, evaluateApart } from '../protocol/page-script.js';
-import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
+import { CLIENT_PRESSURE, ClientKeys, releaseOf } from './client-input.js';
 import { Glass } from './glass.js';
 import type { Keyboard } from './keyboard.js';
 
@@ -15,6 +15,8 @@ const POINTERS = new Set(['Input.dispatchMouseEvent', 'Input.dispatchTouchEvent'
 const MOST_TRIES = 3;
 /** In milliseconds, from a Tab into a frame of another site to the news of it. */
 const LATEST_FOCUS = 100;
+/** A person holds no key or button for longer, in milliseconds. */
+const LONGEST_PRESS = 1000;
 /** In milliseconds. A page that hangs draws none. */
 const LATEST_PICTURE = 1000;
 
@@ -36,6 +38,9 @@ export class PageInput {
   #focusTold = () => {};
   /** How often the person has taken the page. */
   #claims = 0;
+  #documentBegan = 0;
+  /** Buttons that the client lets go of, until the page has told of it. */
+  #releasing = 0;
   readonly #unanswered = new Set<(result: unknown) => void>();
   #sent: Promise<unknown> = Promise.resolve();
   #keysDone: Promise<unknown> = Promise.resolve();
@@ -50,9 +55,23 @@ export class PageInput {
     });
     page.run((session) =>
       session.on('Page.frameNavigated', ({ frame }) => {
-        if (!frame.parentId) this.#answerLost();
+        if (frame.parentId) return;
+        this.#documentBegan = Date.now();
+        this.#answerLost();
       }),
     );
+  }
+
+  /**
+   * A key or button that goes up may have gone down between two documents, and Chromium hands that to neither, or one
+   * of which nothing more is heard.
+   */
+  get isNewDocument(): boolean {
+    return Date.now() - this.#documentBegan < LONGEST_PRESS;
+  }
+
+  get isClientPressing(): boolean {
+    return this.glass.isHeld || this.#releasing > 0;
   }
 
   /** The page's focus has moved, within its own process (null) or into a frame of another. */
@@ -76,8 +95,16 @@ export class PageInput {
     const waiting = [...this.#unanswered];
     if (!waiting.length) return;
     // What has reached the new document is answered by then.
-    await this.#page.ask((session) => session.send('Runtime.evaluate', { expression: '0' })).catch(() => {});
+    await this.#hearAll();
     for (const answer of waiting) answer({});
+  }
+
+  /** Resolves once everything has arrived that the page, or a frame of another site, has told by now. */
+  async #hearAll(frame: ProtocolSession | null = null): Promise<void> {
+    const ask = (session: ProtocolSession) => session.send('Runtime.evaluate', { expression: '0' });
+    await (frame ? ask(frame) : this.#page.ask(ask)).catch(() => {
+      // It has gone, and tells no more.
+    });
   }
 
   #sendTo(session: ProtocolSession, method: string, params: Params): Promise<unknown> {
@@ -161,10 +188,13 @@ export class PageInput {
       if (way.ended) return {};
       throw error;
     });
-    if (params.type !== 'keyDown' && params.type !== 'rawKeyDown') return { answer };
-    const ask = (session: ProtocolSession) => session.send('Runtime.evaluate', { expression: '0' });
-    this.keys.sent(String(params.key), answer, () => (frame ? ask(frame) : this.#page.ask(ask)));
-    if (params.key !== 'Tab' || !this.#page.inputFocus.hasForeignFrames) return { answer };
+    const isRelease = params.type === 'keyUp';
+    if (!isRelease && params.type !== 'keyDown' && params.type !== 'rawKeyDown') return { answer };
+    const key = String(params.key);
+    // Nobody is interested in releases in other documents.
+    const heard = () => (isRelease && !this.isNewDocument ? Promise.resolve() : this.#hearAll(frame));
+    this.keys.sent(isRelease ? releaseOf(key) : key, answer, heard);
+    if (isRelease || key !== 'Tab' || !this.#page.inputFocus.hasForeignFrames) return { answer };
     // It may have led into a frame that takes the next key.
     const told = new Promise<void>((resolve) => {
       this.#focusTold = resolve;
@@ -199,7 +229,15 @@ export class PageInput {
       return lent;
     }
     const answer = command();
-    if (endsPress(params)) answer.then(release, release);
+    if (endsPress(params)) {
+      answer.then(release, release);
+      this.#releasing += 1;
+      const heard = () =>
+        this.#hearAll().then(() => {
+          this.#releasing -= 1;
+        });
+      answer.then(heard, heard);
+    }
     return { answer };
   }
 }

@@ -44,7 +44,7 @@ export async function point(
   await host.session.send('Input.dispatchMouseEvent', event);
 }
 
-export async function press({ host }: Browser, name: string): Promise<void> {
+export async function press({ host }: Browser, name: string, held?: Promise<unknown>): Promise<void> {
   // A click that went astray is still on its way to its page, and with it the keyboard.
   await evaluate(host.session, '0');
   // What moves the keyboard may still stand in the queue of presses, which keys don't pass.
@@ -58,12 +58,16 @@ export async function press({ host }: Browser, name: string): Promise<void> {
   const known = KEYS[key] ?? { code: '', keyCode, text: key };
   const text = modifiers & ~MODIFIERS.Shift! ? undefined : known.text;
   const event = { key, code: known.code, windowsVirtualKeyCode: known.keyCode, modifiers };
-  await host.session.send('Input.dispatchKeyEvent', {
-    ...event,
-    type: text ? 'keyDown' : 'rawKeyDown',
-    ...(text ? { text } : {}),
-  });
-  await host.session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
+  const down = { ...event, type: text ? 'keyDown' : 'rawKeyDown', ...(text && { text }) } as const;
+  const up = { ...event, type: 'keyUp' } as const;
+  if (!held) {
+    await host.session.send('Input.dispatchKeyEvent', down);
+    await host.session.send('Input.dispatchKeyEvent', up);
+    return;
+  }
+  host.session.post('Input.dispatchKeyEvent', down);
+  await held;
+  host.session.post('Input.dispatchKeyEvent', up);
 }
 
 export async function picture({ host }: Browser): Promise<Buffer> {

@@ -9,6 +9,8 @@ export type InputReport =
   | { report: 'release'; at: number }
   /** The page gets a key, other than Shift and its like, or an input method has begun or ended a word. */
   | { report: 'typing'; key: string; isComposing: boolean; at: number }
+  /** A key is up again that went down before this document was there. */
+  | { report: 'key-release'; key: string }
   /** The shell can want this key, so the page does not get it yet. */
   | { report: 'key'; input: KeyInput; code: string; keyCode: number };
 
@@ -64,6 +66,8 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
     true,
   );
 
+  const isModifier = ({ key }: KeyboardEvent) => ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'].includes(key);
+  const held = new Set<string>();
   const letThrough: string[] = [];
   Object.assign(globalThis, { quorLetThrough: (press: string) => letThrough.push(press) });
   const isLetThrough = ({ code, key }: KeyboardEvent) => {
@@ -76,7 +80,8 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
     'keydown',
     (event) => {
       const { key, code, keyCode, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift, repeat } = event;
-      if (!event.isTrusted || ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'].includes(key)) return;
+      if (!event.isTrusted || isModifier(event)) return;
+      held.add(code);
       // Only these can the shell want for itself.
       const isWanted = key === 'F12' || ((control || meta) && 'wi0+=-'.includes(key.toLowerCase()));
       if (!isWanted || isLetThrough(event)) {
@@ -88,6 +93,15 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
       event.stopImmediatePropagation();
       const input: KeyInput = { type: 'keyDown', key, control, meta, alt, shift, isAutoRepeat: repeat };
       tell({ report: 'key', input, code, keyCode });
+    },
+    true,
+  );
+  addEventListener(
+    'keyup',
+    (event) => {
+      if (event.isTrusted && !isModifier(event) && !held.delete(event.code)) {
+        tell({ report: 'key-release', key: event.key });
+      }
     },
     true,
   );

@@ -1,4 +1,5 @@
 import type { Browser } from '../browser.js';
+import { releaseOf } from '../input/client-input.js';
 import { askAboutKey } from '../input/held-keys.js';
 import { toOuter } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
@@ -29,12 +30,18 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     browser.keyboard.pressed(page, report);
     tellUserInput(page, 'press');
   } else if (report.report === 'release') {
+    const isKnown = page.input.isClientPressing || browser.keyboard.isHeld;
+    if (!isKnown && page.input.isNewDocument) tellUserInput(page, 'press');
     page.input.glass.releaseSeen(report.at);
     if (browser.keyboard.owner === page) browser.keyboard.released();
   } else if (report.report === 'typing') {
     if (page.input.keys.take(report.key)) return;
     if (browser.keyboard.owner === page) browser.keyboard.heard(report);
     tellUserInput(page, 'key');
+  } else if (report.report === 'key-release') {
+    const isKnown =
+      page.input.keys.take(releaseOf(report.key)) || browser.keyboard.comesFromElsewhere(report.key, page);
+    if (!isKnown && page.input.isNewDocument) tellUserInput(page, 'key');
   } else {
     askAboutKey(page, report, source).catch(() => {
       // The document has gone, and the key with it.

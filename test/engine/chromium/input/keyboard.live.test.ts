@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
 import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
 import { until } from '../../../harness/until.js';
-import { click, press } from './client.js';
+import { click, mouse, press } from './client.js';
 
 const FORM = `<!doctype html><style>textarea, button { position: absolute; left: 0; top: 0; width: 200px; height: 40px }</style>
   <textarea id="field"></textarea><button id="button" style="top: 50px">0</button>
@@ -183,6 +184,47 @@ test('what the person does in a page is told at once, and nothing that its clien
     const persons = byPerson ? ['press', 'key', 'key', 'key', 'key', 'key'] : [];
     await until('the last to be told', () => told.length >= persons.length);
     assert.deepEqual(told, persons);
+  }
+  page.close();
+});
+
+test('what the person presses while one page gives way to the next is told, and nothing that the client does', async () => {
+  const page = await open('/form');
+  await engine.test.clickAt(window, 300 + FIELD.x, FIELD.y);
+  const told: string[] = [];
+  page.on('user-input', (_event, kind) => told.push(kind));
+  const inClient = { key: 'Escape', windowsVirtualKeyCode: 27 };
+  const acts: Record<string, (isThere: Promise<unknown>) => Promise<unknown>> = {
+    async press(isThere) {
+      // Chromium may not answer for the document that goes.
+      engine.test.point(window, 'mousePressed', 300 + FIELD.x, FIELD.y, true).catch(() => {});
+      await isThere;
+      await engine.test.point(window, 'mouseReleased', 300 + FIELD.x, FIELD.y, true);
+    },
+    key: (isThere) => engine.test.press(window, 'Escape', isThere),
+    async 'press of the client'(isThere) {
+      const pressed = mouse(page, 'mousePressed', FIELD);
+      await isThere;
+      await Promise.all([pressed, mouse(page, 'mouseReleased', FIELD)]);
+    },
+    async 'key of the client'(isThere) {
+      const pressed = page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...inClient });
+      await isThere;
+      await Promise.all([pressed, page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyUp', ...inClient })]);
+    },
+  };
+  for (const [name, act] of Object.entries(acts)) {
+    for (let moment = 0; moment < 30; moment += 3) {
+      const isThere = next(page, 'did-stop-loading');
+      await page.executeJavaScript('location.reload()');
+      await sleep(moment);
+      told.length = 0;
+      await act(isThere);
+      if (!name.includes('client')) await until(`the ${name} to be told`, () => told.includes(name));
+      // What the page has told by now has arrived with the answer.
+      else await page.executeJavaScript('0');
+      assert.deepEqual(new Set(told), new Set(name.includes('client') ? [] : [name]), `${name} after ${moment} ms`);
+    }
   }
   page.close();
 });
