@@ -37,7 +37,8 @@ interface WatchedDownload {
 
 /** One of the three, by how the download ended. */
 export interface ClickDownloadInfo {
-  download?: WatchedDownload;
+  /** Of a page that was printed to a file, nothing is told about the way there. */
+  download?: Partial<WatchedDownload>;
   downloadInProgress?: WatchedDownload;
   downloadTimeout?: WatchedDownload;
 }

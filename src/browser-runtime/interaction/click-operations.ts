@@ -11,6 +11,7 @@ import { type ElementLookupOperations, elementLookupOperations } from './element
 import { type HitTestOperations, hitTestOperations } from './hit-tests.js';
 import { type PictureOperations, pictureOperations } from './pictures.js';
 import { type PointerActionOperations, pointerActionOperations } from './pointer-actions.js';
+import { type PrintWatchOperations, printWatchOperations } from './print-watch.js';
 import { type ToggleOperations, toggleOperations } from './toggles.js';
 import { type VisualEvidenceOperations, visualEvidenceOperations } from './visual-evidence.js';
 
@@ -27,6 +28,7 @@ export interface ClickOperations
     HitTestOperations,
     PictureOperations,
     PointerActionOperations,
+    PrintWatchOperations,
     ToggleOperations,
     VisualEvidenceOperations {}
 
@@ -44,6 +46,7 @@ export function installClickOperations(host: { readonly prototype: object }): vo
   installOperations(host, hitTestOperations);
   installOperations(host, pictureOperations);
   installOperations(host, pointerActionOperations);
+  installOperations(host, printWatchOperations);
   installOperations(host, toggleOperations);
   installOperations(host, visualEvidenceOperations);
 }

@@ -26,6 +26,9 @@ const ARRIVAL_MS = 5000;
 /** How often the pointer goes to where the element is. */
 const APPROACHES = 2;
 
+const CLICK_LOST =
+  'The element got the press, but had moved or changed before the release, so the page got no click on it. Observe again.';
+
 /** Runs between the pointer's arrival and the press. */
 export type BeforeClick = (place?: { x: number; y: number; sessionId: string | undefined }) => unknown;
 
@@ -44,6 +47,8 @@ export interface ClickResult extends Partial<ScriptClickFacts>, Partial<ToggleVe
   clickPointSource?: string;
   occluded?: true;
   hitTag?: string;
+  clickLost?: true;
+  message?: string;
 }
 
 /** By now the pointer would press something else. */
@@ -130,8 +135,8 @@ export const clickPipelineOperations = {
   ): Promise<ClickResult> {
     const { width: w = 0, height: h = 0 } = geometry.rect ?? {};
     await this._cursorTo(entry, x, y, sessionId, { click: true, w, h });
-    const watcher = this._createDownloadWatcher(entry, params);
-    const facts = { x, y, ...pointSource(geometry) };
+    const watcher = this._watchClickFiles(entry, params, sessionId, element);
+    const facts: Partial<ClickResult> = { x, y, ...pointSource(geometry) };
     let pressing: Promise<PressAnswer | null> | undefined;
     /** A menu or a banner may have come up on the pointer's way, or the element may have left. */
     const lookAgain = async () => {
@@ -152,7 +157,7 @@ export const clickPipelineOperations = {
       await this._dispatchClickSequence(entry, x, y, sessionId, guard, beforeClick);
       const met = await pressing;
       if (met?.occluded) throw new TargetMissed(met);
-      if (met?.isPrinting) Object.assign(facts, await this._handlePrintButtonClick(entry, { onclick: 'print()' }));
+      if (met?.isClickLost) Object.assign(facts, { clickLost: true, hitTag: met.hitTag, message: CLICK_LOST });
     } catch (error) {
       try {
         if (error instanceof TargetMissed || this._isBrowserReplanError(error)) throw error;
@@ -186,7 +191,7 @@ export const clickPipelineOperations = {
     if (params._quorFailClosedClick === true) {
       throw this._failClosedClickError(element, reason || 'javascript-fallback');
     }
-    const watcher = this._createDownloadWatcher(entry, params);
+    const watcher = this._watchClickFiles(entry, params, sessionId, element);
     try {
       const clicked = await scriptClick(this, entry, element, sessionId, params, reason);
       return await complete(this, entry, element, sessionId, toggleBefore, watcher, extraFields, clicked);
@@ -213,8 +218,7 @@ export const clickPipelineOperations = {
     decisionGuard?.();
     await this._humanMouseTrajectory(entry, x, y, sessionId, null, decisionGuard);
     decisionGuard?.();
-    await dispatch('mouseMoved');
-    await this._sleep(HOVER_MS);
+    await Promise.all([dispatch('mouseMoved'), this._sleep(HOVER_MS)]);
     decisionGuard?.();
     await this._markActingOn(entry.client, sessionId);
     decisionGuard?.();

@@ -29,7 +29,7 @@ export const coordinateClickOperations = {
       }
       const { width: w = 0, height: h = 0 } = element?.rect ?? {};
       await this._cursorTo(entry, x, y, sessionId, { click: true, w, h });
-      const watcher = this._createDownloadWatcher(entry, params);
+      const watcher = this._watchClickFiles(entry, params, sessionId);
       try {
         const guard = this._entryActionLease(entry, params, 'click');
         guard();

@@ -56,9 +56,10 @@ export const pointerActionOperations = {
     const { x, y } = place;
     guard();
     await this._cursorTo(entry, x, y, undefined, { click: true });
+    const printed = this._watchPrinting(entry);
     await this._dispatchClickSequence(entry, x, y, undefined, guard, null, button);
     entry.selectorMap.clear('click-coordinate');
-    return { clickedCoordinate: true, x, y, button };
+    return { clickedCoordinate: true, x, y, button, ...(await printed()) };
   },
 
   /** Whatever lies under the pointer, by the first way that works. */

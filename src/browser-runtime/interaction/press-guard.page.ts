@@ -1,13 +1,13 @@
 import type { HitAnswer, hitTestElement, isTiedByLabel } from './hit-test.page.js';
 
 export interface PressAnswer extends HitAnswer {
-  /** The page wanted to be printed. */
-  isPrinting?: true;
+  /** The target got the press, but the page no click on it. */
+  isClickLost?: true;
 }
 
 /**
  * Runs in a page right before a press and keeps it from whatever else lies under the pointer by the time it comes. Tells what
- * that is, and whether the click prints: that would hold up the page until somebody has dealt with the printer's dialog.
+ * that is, or whether the target had gone from there by the release; null when it got its click.
  */
 export async function guardPress(
   target: Element,
@@ -24,42 +24,52 @@ export async function guardPress(
   if (now?.occluded || 'contentWindow' in target) return now;
   const page = target.ownerDocument.defaultView!;
   const types = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'];
+  // Its parts may be drawn anew meanwhile, and the click is one on the whole then.
+  const control = target.closest('a, button, input, label, summary, [role=button], [tabindex="0"]') ?? target;
   return new Promise((settle) => {
     let hit: HitAnswer | null | undefined;
-    // The guard of the last press may still stand.
-    const { print } = page as { print: Window['print'] & { own?: Window['print'] } };
-    const own = print.own ?? print;
-    const notePrint = Object.assign(() => settle({ occluded: false, hitTag: '', isPrinting: true }), { own });
-    const end = () => {
-      for (const type of types) page.removeEventListener(type, check, true);
-      if (page.print === notePrint) page.print = own;
-      settle(null);
-    };
+    let pressed: EventTarget | undefined;
     const released = new MessageChannel();
-    released.port1.onmessage = () => settle(null);
+    const end = (answer: PressAnswer | null) => {
+      for (const type of types) page.removeEventListener(type, check, true);
+      released.port1.close();
+      settle(answer);
+    };
+    const lose = () => {
+      const top = target.isConnected ? hitTest(target, x, y, isTied, isListed) : null;
+      end({ occluded: false, hitTag: top?.hitTag ?? '', isClickLost: true });
+    };
+    released.port1.onmessage = lose;
     // Places are rounded to pixels of the screen, which are larger on a page that is zoomed out.
     const isElsewhere = ({ clientX, clientY }: PointerEvent) =>
       page === page.parent && Math.hypot(clientX - x, clientY - y) * Math.min(1, page.devicePixelRatio) > 2;
     const check = (event: Event) => {
       if (!event.isTrusted) return;
+      const path = event.composedPath();
+      const struck = path[0] as Element;
       if (event.type === 'pointerdown') {
         // The user's, or the next one.
-        if (hit !== undefined || isElsewhere(event as PointerEvent)) return end();
+        if (hit !== undefined || isElsewhere(event as PointerEvent)) return end(null);
         hit = target.isConnected ? hitTest(target, x, y, isTied, isListed) : { occluded: true, hitTag: '' };
+        pressed = struck;
       }
       if (!hit?.occluded) {
         // By then the page has dealt with the click too. A timer would be late in a tab behind.
         if (event.type === 'pointerup') released.port2.postMessage('');
-        return;
+        if (event.type !== 'click') return;
+        if (struck === pressed || path.includes(control) || isTied(struck, target)) return end(null);
+        // It is meant for whatever holds both the target and what lies there now.
+        event.stopImmediatePropagation();
+        event.preventDefault();
+        return lose();
       }
       settle(hit);
       event.stopImmediatePropagation();
       // A pointer event that is prevented takes the mouse event with it, whose own effects then come all the same.
       if (!event.type.startsWith('pointer')) event.preventDefault();
-      if (event.type === 'click') end();
+      if (event.type === 'click') end(hit);
     };
     for (const type of types) page.addEventListener(type, check, true);
-    page.print = notePrint;
-    setTimeout(end, longestMs);
+    setTimeout(end, longestMs, null);
   });
 }

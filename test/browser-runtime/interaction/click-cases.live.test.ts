@@ -42,7 +42,7 @@ const PAGE = `<!doctype html><style>body { margin: 20px; font: 16px sans-serif }
       await new Promise((done) => { flushed = done; frames[at].postMessage('flush', '*'); });
     }
     await new Promise((done) => setTimeout(done));
-    return notes.join();
+    return notes;
   }
 </script>${COUNT}`;
 
@@ -127,6 +127,18 @@ const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
     `addEventListener('pointerdown', () => { space.style.height = '90px' }, { once: true, capture: true })`,
     'hit',
   ],
+  'shows a wave at the press': [
+    '<button id="target" style="position: relative"><b>Go</b></button>',
+    `const wave = document.createElement('i');
+     wave.style = 'position: absolute; inset: 0';
+     target.onpointerdown = () => target.append(wave)`,
+    'hit',
+  ],
+  'moves away with the press': [
+    `<a href="#wrong">Card<div id="space"></div>${BUTTON}</a>`,
+    `target.onmousedown = () => { space.style.height = '90px' }`,
+    'lost',
+  ],
   'gets covered as the pointer comes': [
     `${BUTTON}<div id="cover" style="${COVER}; display: none"></div>`,
     `addEventListener('pointermove', () => { cover.style.display = 'block' }, { once: true })`,
@@ -201,7 +213,8 @@ async function clickAll(session: string, names: string[], look: object = {}): Pr
     const target = [...entry.selectorMap.items.values()].find((element) => /^Go/.test(element.text));
     const request = { index: target?.index, waitForDownload: false, _quorDecisionToken };
     const { body } = await ask('click', session, request);
-    found[name] = (await evaluate('tell()')) || `nothing: ${JSON.stringify(body)} of ${text}`;
+    const lost = body.result?.clickLost ? ['lost'] : [];
+    found[name] = [...(await evaluate('tell()')), ...lost].join() || `nothing: ${JSON.stringify(body)} of ${text}`;
   }
   return found;
 }

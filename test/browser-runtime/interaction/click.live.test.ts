@@ -23,6 +23,8 @@ before(async () => {
       <button onclick="this.value = confirm('Sure?')">Question</button> <a href="/file" download="notes.txt">Download</a>
       <button onclick="window.print()">Print</button> <button id="paper">Paper</button>
       <script>paper.addEventListener('click', () => print())</script>
+      <button id="later">Later paper</button>
+      <script>later.addEventListener('click', () => setTimeout(() => print(), 900))</script>
       <button onclick="window.close()">Close</button>
       <button onclick="${COUNT}">Count</button>`,
     '/frame': `<iframe id="frame"></iframe><script>frame.src = '//b.localhost:' + location.port + '/count'</script>`,
@@ -130,4 +132,19 @@ test('a click in a tab behind takes neither the keyboard nor the pointer from th
   const { index } = find('Count');
   await whileUserTypes(agent, () => agent.run('click', 'behind', { index, waitForDownload: false }));
   assert.equal(await evaluate('document.querySelector("button").dataset.count'), '1');
+});
+
+test('what a page prints after a click becomes a file, however late and wherever the click went', async () => {
+  const { run, runtime } = agent;
+  const { entry, evaluate } = await open('late', '/start');
+  const place = await evaluate(`{
+    const { x, y, width, height } = later.getBoundingClientRect();
+    ({ x: x + width / 2, y: y + height / 2 });
+  }`);
+  const printed = new Promise((resolve) => {
+    runtime.eventBus.on('download.updated', ({ payload }) => payload.id === entry.id && resolve(payload.state));
+  });
+  const { download } = await run('click', 'late', { ...place, waitForDownload: false });
+  assert.equal(download, undefined);
+  assert.equal(await printed, 'completed');
 });
