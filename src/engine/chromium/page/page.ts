@@ -511,9 +511,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   setBackgroundThrottling(on: boolean): void {
     // Asked at every step of the agent, and each new style makes the window lay itself out.
-    if (on === this.surface.throttled) return;
+    const { display } = this.surface.style;
     this.surface.throttled = on;
-    this.restyle();
+    if (this.surface.style.display !== display) this.restyle();
   }
 
   setAudioMuted(on: boolean): void {
