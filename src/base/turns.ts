@@ -12,6 +12,23 @@ export function atOnce<Result>(work: Pieces<Result>): Result {
   return step.value;
 }
 
+/** Members of a list that are worked on at once. */
+const PART = 128;
+
+/** Does the work on a long list, some members at a time and only as far as the results are asked for. */
+export function* partByPart<Member, Result>(list: Member[], work: (part: Member[]) => Result): Generator<Result> {
+  for (let at = 0; at < list.length; at += PART) yield work(list.slice(at, at + PART));
+}
+
+export function* inParts<Member, Result>(list: Member[], work: (part: Member[]) => Result[]): Pieces<Result[]> {
+  const results: Result[] = [];
+  for (const part of partByPart(list, work)) {
+    for (const result of part) results.push(result);
+    yield;
+  }
+  return results;
+}
+
 let last: Promise<unknown> = Promise.resolve();
 
 /** Lets all that waits have its turn. Those who call it at once go on one after the other, with others in between. */

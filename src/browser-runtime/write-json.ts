@@ -5,6 +5,8 @@ import { isRecord } from '../base/values.js';
 const AT_ONCE = 64;
 /** Units. */
 const PIECE = 64 * 1024;
+/** What of a long text is written at once. The two halves of a sign stay together. */
+const PART_OF_TEXT = /.{1,16384}/gsu;
 
 /** The UTF-8 text that `JSON.stringify` gives, made in pieces: the elements of a large page come to many megabytes. */
 export function* writeJsonInPieces(value: object): Pieces<Buffer[]> {
@@ -20,7 +22,7 @@ export function* writeJsonInPieces(value: object): Pieces<Buffer[]> {
   return [...written, Buffer.from(open)];
 }
 
-/** Long lists, and records near the top, are taken apart. */
+/** Long lists and texts, and records near the top, are taken apart. */
 function* textsOf(value: unknown, depth = 0): Generator<string> {
   if (Array.isArray(value) && value.length > AT_ONCE) {
     for (let at = 0; at < value.length; at += AT_ONCE) {
@@ -41,6 +43,10 @@ function* textsOf(value: unknown, depth = 0): Generator<string> {
       start = ',';
     }
     yield start === '{' ? '{}' : '}';
+  } else if (typeof value === 'string' && value.length > PIECE) {
+    yield '"';
+    for (const [part] of value.matchAll(PART_OF_TEXT)) yield JSON.stringify(part).slice(1, -1);
+    yield '"';
   } else {
     yield JSON.stringify(value);
   }

@@ -21,6 +21,7 @@ test('an answer made in pieces is the text that it would be in one', () => {
     { ok: true, result },
     { ok: true, result: undefined },
     { result: long },
+    { result: '😀é"\n'.repeat(30_000) },
     { result: 'text' },
     {},
   ]) {

@@ -1,3 +1,4 @@
+import { atOnce, inParts, type Pieces } from '../../base/turns.js';
 import { withoutIcons } from './decoding.js';
 import type { AccessibilityEntry, AccessibilitySummary, AttributeMap, ObservedElement } from './types.js';
 
@@ -74,13 +75,19 @@ function attributesOf(node: AccessibilityTreeNode): AttributeMap {
 }
 
 export function buildAccessibilitySummary(tree?: AccessibilityTree | null): AccessibilitySummary {
-  return summarizeAccessibility(accessibilityEntries(tree), Array.isArray(tree?.nodes) ? tree.nodes.length : 0);
+  return atOnce(accessibilitySummary(tree));
+}
+
+/** The same in pieces: a large page has as large a tree. */
+export function* accessibilitySummary(tree?: AccessibilityTree | null): Pieces<AccessibilitySummary> {
+  const nodeCount = Array.isArray(tree?.nodes) ? tree.nodes.length : 0;
+  return yield* summarizeAccessibility(yield* accessibilityEntries(tree), nodeCount);
 }
 
 /** One for each node that assistive technology is told of. */
-export function accessibilityEntries(tree?: AccessibilityTree | null): AccessibilityEntry[] {
+export function accessibilityEntries(tree?: AccessibilityTree | null): Pieces<AccessibilityEntry[]> {
   const nodes = Array.isArray(tree?.nodes) ? tree.nodes : [];
-  return nodes.flatMap((node) => (!node || node.ignored ? [] : entryOf(node)));
+  return inParts(nodes, (part) => part.flatMap((node) => (!node || node.ignored ? [] : entryOf(node))));
 }
 
 function entryOf(node: AccessibilityTreeNode): AccessibilityEntry {
@@ -96,14 +103,15 @@ function entryOf(node: AccessibilityTreeNode): AccessibilityEntry {
 }
 
 /** Takes entries in the order of the page. `nodeCount` includes the nodes that nobody is told of. */
-export function summarizeAccessibility(
+export function* summarizeAccessibility(
   entries: readonly AccessibilityEntry[],
   nodeCount: number,
-): AccessibilitySummary {
+): Pieces<AccessibilitySummary> {
   const byBackendNodeId = new Map<number, AccessibilityEntry>();
   const interactive: AccessibilityEntry[] = [];
   let interactiveCount = 0;
-  for (const entry of entries) {
+  for (const [at, entry] of entries.entries()) {
+    if (at % 1024 === 1023) yield;
     if (entry.backendNodeId) byBackendNodeId.set(Number(entry.backendNodeId), entry);
     if (!INTERACTIVE_ROLES.has(entry.role)) continue;
     interactiveCount += 1;

@@ -220,14 +220,12 @@ export interface CapturedElement {
 }
 
 /** In the order of the page, but for what styles add before and after elements. */
-export function capturedElements({ strings, documents }: SnapshotCapture): CapturedElement[] {
+export function* capturedElements({ strings, documents }: SnapshotCapture): Generator<CapturedElement> {
   const nodes = documents?.[0]?.nodes ?? {};
-  const elements: CapturedElement[] = [];
   for (const [at, type] of (nodes.nodeType ?? []).entries()) {
     const tag = type === 1 ? nodeNameFor(strings, nodes, at) : '';
     if (!tag || tag.startsWith('::')) continue;
     const shadow = shadowRootTypeFor(strings, nodes, at);
-    elements.push({ tag, backendNodeId: nodes.backendNodeId?.[at] ?? 0, isSealed: shadow !== '' && shadow !== 'open' });
+    yield { tag, backendNodeId: nodes.backendNodeId?.[at] ?? 0, isSealed: shadow !== '' && shadow !== 'open' };
   }
-  return elements;
 }

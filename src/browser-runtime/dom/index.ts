@@ -1,6 +1,7 @@
 export {
+  type AccessibilityTree,
   accessibilityEntries,
-  buildAccessibilitySummary,
+  accessibilitySummary,
   mergeAccessibility,
   summarizeAccessibility,
 } from './accessibility-summary.js';
@@ -21,9 +22,9 @@ export { serializedBackendNodeLineIndexes } from './dom-text.js';
 export { formatElementsText } from './element-lines.js';
 export { buildSnapshotElements, type FlatElementOptions } from './flat-elements.js';
 export { isCssHiddenNode } from './layout.js';
-export { mergeObservedElements } from './merge-elements.js';
+export { mergedElements } from './merge-elements.js';
 export { logicalChildrenFor } from './node-tree.js';
-export { detectPagination, haystackForElement, isDisabledElement } from './pagination.js';
+export { detectPagination, haystackForElement, isDisabledElement, paginationOf } from './pagination.js';
 export { PAGE_CHANGED_CLEAR_REASONS, SelectorMap, type SelectorMapSnapshot } from './selector-map.js';
 export { buildEnhancedSnapshotState, enhancedSnapshotState, type SnapshotOptions } from './snapshot-service.js';
 export {
@@ -34,4 +35,5 @@ export {
   stitchTargetFramesIntoDomText,
   targetFrameHeaderAttrs,
 } from './target-frames.js';
+export { textInPieces } from './text-lines.js';
 export type * from './types.js';

@@ -47,14 +47,14 @@ export function buildLayoutLookup(
   ratio = 1,
 ): LayoutLookup {
   const { nodeIndex = [], bounds, clientRects, scrollRects, paintOrders, text, styles } = document.layout ?? {};
-  // A node with several boxes keeps the last.
-  const entries = new Map<number, number>();
-  for (let entry = 0; entry < nodeIndex.length; entry++) entries.set(nodeIndex[entry]!, entry);
+  // From 1. A node with several boxes keeps the last.
+  const entries = new Uint32Array(document.nodes?.nodeName?.length ?? 0);
+  for (let entry = 0; entry < nodeIndex.length; entry++) entries[nodeIndex[entry]!] = entry + 1;
   const stylesFor = styleReader(strings, styleNames);
   return {
     get(node) {
-      const entry = entries.get(node);
-      if (entry === undefined) return undefined;
+      const entry = (entries[node] || 0) - 1;
+      if (entry < 0) return undefined;
       return {
         bounds: rectFromBounds(bounds?.[entry], ratio),
         clientRects: rectFromOptionalBounds(clientRects?.[entry], ratio),

@@ -1,3 +1,4 @@
+import { atOnce, type Pieces } from '../../base/turns.js';
 import type { ObservedElement } from './types.js';
 
 function hasBackendNodeId(element: ObservedElement): boolean {
@@ -38,6 +39,14 @@ export function mergeObservedElements(
   secondary: (ObservedElement | null | undefined)[] = [],
   maxElements = 300,
 ): ObservedElement[] {
+  return atOnce(mergedElements(primary, secondary, maxElements));
+}
+
+export function* mergedElements(
+  primary: (ObservedElement | null | undefined)[],
+  secondary: (ObservedElement | null | undefined)[],
+  maxElements: number,
+): Pieces<ObservedElement[]> {
   const merged: ObservedElement[] = [];
   const seenIds = new Set<string>();
   const seenBoxes = new Set<string>();
@@ -54,7 +63,7 @@ export function mergeObservedElements(
         seenIds.add(id);
       } else if (seenBoxes.has(box)) continue;
       seenBoxes.add(box);
-      merged.push(copyOf(element));
+      if (merged.push(copyOf(element)) % 128 === 0) yield;
     }
   }
   numberAboveBackendIds(merged);

@@ -104,6 +104,11 @@ export function detectPagination(elements: ObservedElement[] = [], tests: Pagina
     const { index, text = '', tag = '', selector = '' } = element;
     candidates.push({ index, kind, text, tag, selector, disabled });
   }
+  return paginationOf(candidates);
+}
+
+/** What the controls of a page lead to, given in the order of the page. */
+export function paginationOf(candidates: PaginationCandidate[]): PaginationInfo {
   const first = (kind: PaginationKind) => candidates.find((one) => one.kind === kind && !one.disabled) ?? null;
   const [next, previous, loadMore] = [first('next'), first('previous'), first('loadMore')];
   return {

@@ -22,7 +22,7 @@ interface Painted {
 }
 
 /** The nodes that are painted, the topmost layer first, each layer in document order. */
-function layersOf({ nodes, ordered }: Pick<SnapshotDocument, 'nodes' | 'ordered'>): Painted[][] {
+function* layersOf({ nodes, ordered }: Pick<SnapshotDocument, 'nodes' | 'ordered'>): Pieces<Painted[][]> {
   const sizes = new Uint32Array(nodes.length).fill(1);
   for (let at = ordered.length - 1; at >= 0; at--) {
     const { nodeIndex, parent } = ordered[at]!;
@@ -31,6 +31,7 @@ function layersOf({ nodes, ordered }: Pick<SnapshotDocument, 'nodes' | 'ordered'
   const places = new Uint32Array(nodes.length);
   const layers = new Map<number, Painted[]>();
   for (const [place, node] of ordered.entries()) {
+    if (place % 1024 === 0) yield;
     places[node.nodeIndex] = place;
     // The picture of such a box lies over it, within the element around both.
     const shown = isDrawnByLabel(node) && node.parent?.rect ? node.parent : node;
@@ -55,8 +56,7 @@ export function* applyPaintOrderFiltering(
 ): Pieces<void> {
   const clipped = yield* clippedBoxes(document.ordered);
   const union = new RectUnion();
-  const topFirst = layersOf(document);
-  yield;
+  const topFirst = yield* layersOf(document);
   for (const [at, layer] of topFirst.entries()) {
     for (const [place, { node, rect, own }] of layer.entries()) {
       if (place % 64 === 63) yield;

@@ -22,7 +22,8 @@ export function* textInPieces(lines: Iterable<string>): Pieces<string> {
       kept.push(CUT_LINE);
       break;
     }
-    if (kept.push(line) % 128 === 0) yield;
+    kept.push(line);
+    yield;
   }
   return kept.join('\n');
 }

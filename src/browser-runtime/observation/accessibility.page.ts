@@ -15,7 +15,7 @@ export const UNTOLD = -1;
 export const TO_ASK = -2;
 
 /**
- * Runs in a page with the console's own functions, which give roles and names as the engine's accessibility tree has them.
+ * Runs apart from a page's scripts with the console's own functions, which give roles and names as the engine's accessibility tree has them.
  * To ask for the tree takes ten times as long: most of it is texts and lines. The states of plain elements follow from their
  * markup; fields and what has a value of its own are left to the engine. Gives a function that tells the facts as long as
  * the page still has the same elements, and ends the reading; null when that would take too long.
@@ -25,8 +25,8 @@ export function readAccessibility(untold: number, toAsk: number): (() => PageAcc
     getAccessibleRole(element: Element): string | null;
     getAccessibleName(element: Element): string | null;
   };
-  // A page's own functions of these names stand in the console's place.
-  const isOwn = (tell: unknown) => !/\[(Command Line API|native code)\]/.test(String(tell));
+  // A page's elements of these names stand in the console's place.
+  const isOwn = (tell: unknown) => typeof tell !== 'function';
   if (isOwn(getAccessibleRole) || isOwn(getAccessibleName)) return null;
   const words = (text: string) => new Set(text.split(' '));
   const askedTags = words('textarea select progress meter canvas video audio object embed');
@@ -162,9 +162,7 @@ export function readAccessibility(untold: number, toAsk: number): (() => PageAcc
     const attributes = statesOf(element, role, around);
     if (role === 'generic' && !name && !isTold(element, attributes)) return untold;
     names[names.length - 1] = name;
-    // Not as JSON, which old libraries change for all lists and records of the page.
-    let key = role;
-    for (const state in attributes) key += `\n${state}\n${attributes[state]}`;
+    const key = JSON.stringify([role, attributes]);
     const known = places[key];
     if (known !== undefined) return known;
     places[key] = kinds.length;

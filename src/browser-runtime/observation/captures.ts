@@ -1,7 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
 import { callText } from '../../base/page-script.js';
 import { textOf } from '../../base/text.js';
-import { type AccessibilitySummary, buildAccessibilitySummary, type SnapshotCapture } from '../dom/index.js';
+import { inTurns } from '../../base/turns.js';
+import { type AccessibilitySummary, accessibilitySummary, type SnapshotCapture } from '../dom/index.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { DownloadInfo } from '../watchdogs/watchdog-types.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
@@ -86,19 +87,20 @@ export const captureOperations = {
   },
 
   /**
-   * Roles, names and states of all frames that the session reaches. With a capture of the page that is under way it takes a
-   * small part of the time.
+   * Roles, names and states of all frames that the session reaches. With a capture of the page it takes a small part of the
+   * time.
    */
   async _captureAccessibility(
-    { client }: WorkbenchEntry,
+    { client, targetManager }: WorkbenchEntry,
     sessionId?: string,
-    captured?: () => Promise<SnapshotCapture | null>,
+    capture?: () => Promise<SnapshotCapture>,
   ): Promise<AccessibilitySummary> {
     client.send('Accessibility.enable', undefined, sessionId).catch(() => {});
-    if (captured) {
+    const frameId = sessionId ? targetManager.sessions.get(sessionId) : targetManager.ownTargetId;
+    if (capture && frameId) {
       // The engine keeps a tree from the first question on. Without one it makes a new one for each element's role.
       client.send('Accessibility.getRootAXNode', {}, sessionId).catch(() => {});
-      const summary = await accessibilityOfCapture(client, sessionId, captured).catch((error) => {
+      const summary = await accessibilityOfCapture(client, { frameId, sessionId }, capture).catch((error) => {
         // A page that hangs would keep its tree back as well.
         if (error?.code === 'CDP_COMMAND_TIMEOUT') throw error;
         return null;
@@ -114,7 +116,7 @@ export const captureOperations = {
     // Without the page itself the rest says little.
     if (answers[0]?.status === 'rejected') throw answers[0].reason;
     const nodes = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value.nodes : []));
-    return buildAccessibilitySummary((nodes.length ? { nodes } : await read({})) as never);
+    return inTurns(accessibilitySummary((nodes.length ? { nodes } : await read({})) as never));
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 

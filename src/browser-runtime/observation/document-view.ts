@@ -1,5 +1,5 @@
 import { errorText } from '../../base/text.js';
-import { inTurns } from '../../base/turns.js';
+import { inParts, inTurns } from '../../base/turns.js';
 import {
   type AccessibilitySummary,
   buildDomDocumentElements,
@@ -9,7 +9,7 @@ import {
   type EnhancedSnapshotState,
   enhancedSnapshotState,
   mergeAccessibility,
-  mergeObservedElements,
+  mergedElements,
   type ObservedElement,
   type SnapshotCapture,
   snapshotBelongsToTarget,
@@ -75,23 +75,30 @@ export async function viewDocument(
     return (result?.value ?? {}) as Partial<InPageObservation>;
   };
   const collect = () => evaluate(buildObserveExpression({ maxElements }));
-  const capture = () => client.send('DOMSnapshot.captureSnapshot', snapshotCaptureParams(), session, CAPTURE_LIMIT_MS);
+  let taken: Promise<SnapshotCapture> | undefined;
+  let isCaptured = false;
+  /** Taken once, for all who ask. */
+  const capture = () => {
+    if (!taken) {
+      const answer = client.send('DOMSnapshot.captureSnapshot', snapshotCaptureParams(), session, CAPTURE_LIMIT_MS);
+      taken = answer as Promise<unknown> as Promise<SnapshotCapture>;
+      taken.then(
+        () => {
+          isCaptured = true;
+        },
+        () => {}, // Those who ask learn of it.
+      );
+    }
+    return taken;
+  };
 
   const accessible = tolerant(
     'accessibility',
     options.includeAccessibility &&
-      runtime._captureAccessibility(entry, session, includeSnapshot ? () => taken : undefined),
+      runtime._captureAccessibility(entry, session, includeSnapshot ? capture : undefined),
   );
   const own = tolerant('evaluate', includeSnapshot ? evaluate(buildPageMetadataExpression()) : collect());
-  const taken = (includeSnapshot ? capture() : Promise.resolve(null)) as Promise<SnapshotCapture | null>;
-  let isCaptured = false;
-  const snapped = tolerant(
-    'snapshot',
-    taken.then((snapshot) => {
-      isCaptured = snapshot !== null;
-      return snapshot;
-    }),
-  );
+  const snapped = tolerant('snapshot', includeSnapshot && accessible.then(capture));
   /** A page that hangs or is too large would take all further looks to their limits as well, and seem empty in the end. */
   const isAlive = own.then(async () => {
     if (late.has('evaluate') && !isCaptured) throw late.get('evaluate');
@@ -111,7 +118,7 @@ export async function viewDocument(
   let page = evaluated ?? {};
   let elements = (Array.isArray(page.elements) ? page.elements : []) as ObservedElement[];
   const merge = (first: ObservedElement[], second: ObservedElement[]) =>
-    mergeObservedElements(first, second, maxElements);
+    inTurns(mergedElements(first, second, maxElements));
   const listeners = found ?? new Set<number>();
   const ratio = devicePixelRatio ?? (Number(page.devicePixelRatio) > 0 ? page.devicePixelRatio! : 1);
   const facts = { maxElements, jsClickListenerBackendIds: listeners, devicePixelRatio: ratio };
@@ -125,7 +132,7 @@ export async function viewDocument(
         ? null
         : buildSnapshotElements(snapshot, { ...facts, startIndex: elements.length + 1 });
       snapshotStats = (flat ?? enhanced).stats;
-      elements = merge((flat ?? enhanced).elements, elements);
+      elements = await merge((flat ?? enhanced).elements, elements);
     } catch (error) {
       errors.snapshot = errorText(error);
     }
@@ -134,7 +141,7 @@ export async function viewDocument(
   if (includeSnapshot && (errors.evaluate || !elements.length)) {
     delete errors.evaluate;
     const listed = await tolerant('evaluate', collect());
-    elements = merge(elements, (listed?.elements ?? []) as ObservedElement[]);
+    elements = await merge(elements, (listed?.elements ?? []) as ObservedElement[]);
     const known = Object.entries(page).filter(([, value]) => value !== undefined && value !== null && value !== '');
     if (listed) page = { ...listed, ...Object.fromEntries(known) };
   }
@@ -154,10 +161,10 @@ export async function viewDocument(
         excludeBackendNodeIds: frame ? null : enhanced?.seenBackendNodeIds,
       });
       domDocumentStats = supplement.stats;
-      elements = merge(elements, supplement.elements);
+      elements = await merge(elements, supplement.elements);
     }
   }
-  if (accessibility) elements = mergeAccessibility(elements, accessibility);
+  elements = await inTurns(inParts(elements, (part) => mergeAccessibility(part, accessibility)));
   return { page, elements, enhanced, accessibility, listeners, snapshotStats, domDocumentStats, errors };
 }
 

@@ -1,12 +1,14 @@
 import { errorText, textOf } from '../../base/text.js';
-import { nextTurn } from '../../base/turns.js';
+import { inParts, inTurns, partByPart } from '../../base/turns.js';
 import { within } from '../../base/values.js';
-import type {
-  DomState,
-  EnhancedSnapshotState,
-  EnhancedSnapshotStats,
-  ObservedElement,
-  PaginationInfo,
+import {
+  type DomState,
+  type EnhancedSnapshotState,
+  type EnhancedSnapshotStats,
+  type ObservedElement,
+  type PaginationInfo,
+  paginationOf,
+  textInPieces,
 } from '../dom/index.js';
 import { EVENT_TYPES } from '../events/event-types.js';
 import * as pipelineLog from '../pipeline-log.js';
@@ -107,15 +109,14 @@ export const observeOperations = {
         )
       : { elements: [], observations: [], roots: new Map() };
 
-    await nextTurn();
     const synthetic = syntheticState(entry, documentRevision);
     const all = [...own, ...targets.elements].slice(0, cap);
     const elements = this._assignStableSelectorIndexes(synthetic, all);
     // It marks the elements that lead to other pages, so it comes before the texts.
-    const pagination = this._detectPagination(elements);
-    await nextTurn();
-    const flatText = this._formatElementsText(elements);
-    await nextTurn();
+    const pagination = paginationOf(
+      await inTurns(inParts(elements, (part) => this._detectPagination(part).candidates)),
+    );
+    const flatText = await inTurns(textInPieces(partByPart(elements, (part) => this._formatElementsText(part))));
     const pending = pendingRequests(entry, params, isOn);
     const { page, accessibility } = view;
     // A page may have words and nothing that can be used.

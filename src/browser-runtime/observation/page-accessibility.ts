@@ -1,8 +1,10 @@
 import { callText } from '../../base/page-script.js';
+import { atOnce, inParts, inTurns, type Pieces } from '../../base/turns.js';
 import type { DebuggerClient } from '../cdp/debugger-client.js';
 import {
   type AccessibilityEntry,
   type AccessibilitySummary,
+  type AccessibilityTree,
   accessibilityEntries,
   capturedElements,
   type SnapshotCapture,
@@ -26,40 +28,45 @@ type Client = Pick<DebuggerClient, 'send'>;
  */
 export async function accessibilityOfCapture(
   client: Client,
-  sessionId: string | undefined,
-  captured: () => Promise<SnapshotCapture | null>,
+  { frameId, sessionId }: { frameId: string; sessionId: string | undefined },
+  capture: () => Promise<SnapshotCapture>,
 ): Promise<AccessibilitySummary | null> {
+  // There the page's own scripts can't change what is called.
+  const world = { frameId, worldName: 'quor-observation' };
+  const { executionContextId: contextId } = await client.send(
+    'Page.createIsolatedWorld',
+    world,
+    sessionId,
+    AX_TIMEOUT_MS,
+  );
   const objectGroup = `quor-browser-accessibility-${Math.random().toString(36).slice(2)}`;
   const expression = callText(readAccessibility, UNTOLD, TO_ASK);
-  const request = { expression, includeCommandLineAPI: true, objectGroup };
+  const request = { expression, contextId, includeCommandLineAPI: true, objectGroup };
   // Leaves before the capture, and is asked once more after it: only then do both tell of the same elements.
-  const { result } = await client.send('Runtime.evaluate', request, sessionId, AX_TIMEOUT_MS);
+  const reading = client.send('Runtime.evaluate', request, sessionId, AX_TIMEOUT_MS);
+  const captured = capture();
+  const { result } = await reading;
   const { objectId } = result;
   if (result.type !== 'function' || !objectId) return null;
   const end = { objectId, functionDeclaration: 'function () { return this(); }', returnByValue: true };
-  const [told, capture] = await Promise.all([
+  const [told, snapshot] = await Promise.all([
     client.send('Runtime.callFunctionOn', end, sessionId, CAPTURE_LIMIT_MS),
-    captured(),
+    captured,
   ]);
   client.send('Runtime.releaseObjectGroup', { objectGroup }, sessionId).catch(() => {});
   const facts = told.result.value as PageAccessibility | null;
-  return facts && capture && join(client, sessionId, facts, capture);
+  return facts && join(client, sessionId, facts, snapshot);
 }
 
 async function join(
   client: Client,
   sessionId: string | undefined,
-  { tags, kinds, kindOf, names }: PageAccessibility,
+  facts: PageAccessibility,
   capture: SnapshotCapture,
 ): Promise<AccessibilitySummary | null> {
-  const elements = capturedElements(capture);
-  const known = elements.filter(({ isSealed }) => !isSealed);
-  if (known.map(({ tag }) => tag).join(' ') !== tags) return null;
-  let place = 0;
-  const kindFor = (isSealed: boolean) => (isSealed ? TO_ASK : kindOf[place++]!);
-  const places = elements.map((element) => ({ ...element, place, kind: kindFor(element.isSealed) }));
-  const toAsk = places.filter(({ kind }) => kind === TO_ASK);
-  if (toAsk.length > MOST_ASKED) return null;
+  const elements = await inTurns(toldElements(facts, capture));
+  const toAsk = elements?.filter(({ kind }) => kind === TO_ASK) ?? [];
+  if (!elements || toAsk.length > MOST_ASKED) return null;
 
   const ask = async ({ backendNodeId }: { backendNodeId: number }) => {
     const element = { backendNodeId, fetchRelatives: false };
@@ -71,18 +78,55 @@ async function join(
     Promise.allSettled(toAsk.map(ask)),
     Promise.allSettled(frames.filter(Boolean).map(read)),
   ]);
-  const answers = new Map(
-    asked.flatMap((answer, at) =>
-      answer.status === 'fulfilled' ? [[toAsk[at]!.backendNodeId, accessibilityEntries(answer.value)] as const] : [],
-    ),
-  );
-  const entries = places.flatMap(({ backendNodeId, place, kind }): AccessibilityEntry[] => {
-    if (kind === TO_ASK) return answers.get(backendNodeId) ?? [];
+  return inTurns(summaryOf(elements, facts.kinds, asked.map(treeOf), trees.map(treeOf)));
+}
+
+/** What could not be read is missing, and nothing else is. */
+function treeOf(answer: PromiseSettledResult<object>): AccessibilityTree | null {
+  return answer.status === 'fulfilled' ? answer.value : null;
+}
+
+interface ToldElement {
+  backendNodeId: number;
+  kind: number;
+  name: string;
+}
+
+/** The elements of a capture with what their page tells of them; null when it tells of others. */
+function* toldElements(
+  { tags, kindOf, names }: PageAccessibility,
+  capture: SnapshotCapture,
+): Pieces<ToldElement[] | null> {
+  const told = tags.split(' ');
+  const elements: ToldElement[] = [];
+  let place = 0;
+  for (const { tag, backendNodeId, isSealed } of capturedElements(capture)) {
+    if (elements.length % 256 === 255) yield;
+    if (isSealed) elements.push({ backendNodeId, kind: TO_ASK, name: '' });
+    else if (tag !== told[place]) return null;
+    else {
+      elements.push({ backendNodeId, kind: kindOf[place]!, name: names[place]! });
+      place += 1;
+    }
+  }
+  return place === told.length ? elements : null;
+}
+
+/** `asked` has the answers for the elements of which the page can't tell, in their order. */
+function* summaryOf(
+  elements: ToldElement[],
+  kinds: PageAccessibility['kinds'],
+  asked: (AccessibilityTree | null)[],
+  frames: (AccessibilityTree | null)[],
+): Pieces<AccessibilitySummary> {
+  const answers = asked.values();
+  const entryOf = ({ backendNodeId, kind, name }: ToldElement): AccessibilityEntry[] => {
+    if (kind === TO_ASK) return atOnce(accessibilityEntries(answers.next().value));
     if (kind === UNTOLD) return [];
-    return [
-      { nodeId: '', backendNodeId, ...kinds[kind]!, name: withoutIcons(names[place]!), value: '', ignored: false },
-    ];
-  });
-  const inFrames = trees.flatMap((tree) => (tree.status === 'fulfilled' ? accessibilityEntries(tree.value) : []));
-  return summarizeAccessibility([...entries, ...inFrames], elements.length + inFrames.length);
+    return [{ nodeId: '', backendNodeId, ...kinds[kind]!, name: withoutIcons(name), value: '', ignored: false }];
+  };
+  const own = yield* inParts(elements, (part) => part.flatMap(entryOf));
+  const inFrames: AccessibilityEntry[] = [];
+  for (const frame of frames) for (const entry of yield* accessibilityEntries(frame)) inFrames.push(entry);
+  return yield* summarizeAccessibility([...own, ...inFrames], elements.length + inFrames.length);
 }

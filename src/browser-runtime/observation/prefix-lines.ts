@@ -83,8 +83,12 @@ function infoLine(above: number, below: number): string {
 
 /** The first open dialog only: others lie under it. */
 function overlayLine({ accessibility, stats }: PageCondition): string {
-  const nodes = [...(accessibility?.byBackendNodeId.values() ?? [])];
-  const name = nodes.find(({ role }) => role === 'dialog' || role === 'alertdialog')?.name.trim();
+  let name = '';
+  for (const node of accessibility?.byBackendNodeId.values() ?? []) {
+    if (node.role !== 'dialog' && node.role !== 'alertdialog') continue;
+    name = node.name.trim();
+    break;
+  }
   if (!name) return '';
   const occluded = stats?.ignoredByPaintOrderCount ?? 0;
   const [mark, body] = occluded

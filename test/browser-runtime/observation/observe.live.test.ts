@@ -47,7 +47,10 @@ before(async () => {
     '/second': `<p>Second</p><button>Two</button>${frame('third', '/third', 'd.localhost')}`,
     '/third': '<p>Third</p><button>Three</button>',
     // As old libraries do.
-    '/widgets': `${WIDGETS}<script>Array.prototype.toJSON = () => 'list'</script>`,
+    '/widgets': `${WIDGETS}<script>
+      Array.prototype.toJSON = () => 'list';
+      Element.prototype.getAttribute = Element.prototype.matches = () => 'true';
+    </script>`,
     '/hung': `<button>Here</button>${frame('stuck', '/stuck', 'e.localhost')}`,
     '/stuck': '<button>Never</button><script>onload = () => { for (;;); }</script>',
   });
@@ -187,7 +190,8 @@ test("the page tells of its elements what the engine's accessibility tree does",
   const entry = runtime.workbenches.get('widgets')!;
   const capture = async () =>
     (await entry.client.send('DOMSnapshot.captureSnapshot', snapshotCaptureParams())) as unknown as SnapshotCapture;
-  const elements = new Map(capturedElements(await capture()).map(({ backendNodeId, tag }) => [backendNodeId, tag]));
+  const captured = [...capturedElements(await capture())];
+  const elements = new Map(captured.map(({ backendNodeId, tag }) => [backendNodeId, tag]));
   // The options of a closed list have no place in the page.
   const told = ({ byBackendNodeId }: AccessibilitySummary) =>
     [...byBackendNodeId].flatMap(([id, { role, name, value, attributes }]) =>
@@ -203,9 +207,10 @@ test("the page tells of its elements what the engine's accessibility tree does",
 
   // Leaves after the page was asked, and before its capture.
   const expression = "(tabs => tabs.prepend(tabs.lastElementChild))(document.querySelector('[role=tablist]'))";
-  const reading = runtime._captureAccessibility(entry, undefined, () => moved);
-  const moved = entry.client.send('Runtime.evaluate', { expression }).then(capture);
-  const changed = await reading;
+  const changed = await runtime._captureAccessibility(entry, undefined, async () => {
+    await entry.client.send('Runtime.evaluate', { expression });
+    return capture();
+  });
   assert.ok(changed.stats.nodeCount > quick.stats.nodeCount, 'elements that have moved get no names of others');
 });
 

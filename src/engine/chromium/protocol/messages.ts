@@ -1,5 +1,5 @@
 import { constants } from 'node:buffer';
-import { inTurns } from '../../../base/turns.js';
+import { inTurns, type Pieces } from '../../../base/turns.js';
 import { EventOrder } from './event-order.js';
 import { endOfText, readJsonInPieces } from './read-json.js';
 
@@ -36,14 +36,13 @@ export class MessageReader {
   take(chunk: Buffer): void {
     let start = 0;
     for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
-      const part = chunk.subarray(start, end);
-      const bytes = this.#rest.length ? Buffer.concat([...this.#rest, part]) : part;
+      const parts = [...this.#rest, chunk.subarray(start, end)];
       this.#rest = [];
       start = end + 1;
-      const id = bytes.length > LARGE && ANSWER.exec(bytes.toString('latin1', 0, 100))?.[1];
-      if (id) this.#takeAnswer(Number(id), bytes);
+      const id = sizeOf(parts) > LARGE && ANSWER.exec(Buffer.concat(parts, 100).toString('latin1'))?.[1];
+      if (id) this.#takeAnswer(Number(id), parts);
       else {
-        const message = parse(bytes);
+        const message = parse(parts.length > 1 ? Buffer.concat(parts) : parts[0]!);
         if (message) this.#inOrder(message);
       }
     }
@@ -57,12 +56,13 @@ export class MessageReader {
   }
 
   /** Its own session waits until it is read, or a page could seem to be older than what it has told. No other does. */
-  #takeAnswer(id: number, bytes: Buffer): void {
-    const session = SESSION.exec(bytes.toString('latin1', bytes.length - 100))?.[1] ?? '';
+  #takeAnswer(id: number, parts: Buffer[]): void {
+    const end = parts.findLastIndex((_, at) => sizeOf(parts.slice(at)) >= 100);
+    const session = SESSION.exec(Buffer.concat(parts.slice(end)).toString('latin1'))?.[1] ?? '';
     const order = this.#orders.get(session) ?? new EventOrder();
     this.#orders.set(session, order);
     let message: Message;
-    const read = inTurns(readJsonInPieces(bytes)).then(
+    const read = inTurns(readAnswer(parts)).then(
       (answer) => {
         message = answer as Message;
       },
@@ -75,6 +75,20 @@ export class MessageReader {
       if (order.isEmpty) this.#orders.delete(session);
     });
   }
+}
+
+function sizeOf(parts: Buffer[]): number {
+  return parts.reduce((size, { length }) => size + length, 0);
+}
+
+function* readAnswer(parts: Buffer[]): Pieces<unknown> {
+  const bytes = Buffer.allocUnsafeSlow(sizeOf(parts));
+  let at = 0;
+  for (const part of parts) {
+    at += part.copy(bytes, at);
+    yield;
+  }
+  return yield* readJsonInPieces(bytes);
 }
 
 function parse(bytes: Buffer): Message | null {
