@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 export type Pieces<Result> = Generator<void, Result, void>;
 
 /** Ms. What else the process does waits for as long at most. */
-const LONGEST_TURN = 8;
+const LONGEST_TURN = 5;
 
 export function atOnce<Result>(work: Pieces<Result>): Result {
   let step = work.next();
@@ -30,20 +30,21 @@ export function* inParts<Member, Result>(list: Member[], work: (part: Member[]) 
 }
 
 let last: Promise<unknown> = Promise.resolve();
+/** When what waits had its turn last, as far as is known here. */
+let since = 0;
 
 /** Lets all that waits have its turn. Those who call it at once go on one after the other, with others in between. */
 export async function nextTurn(): Promise<void> {
   last = last.then(() => setImmediate());
   await last;
+  since = performance.now();
 }
 
 /** Does the work a little at a time. */
 export async function inTurns<Result>(work: Pieces<Result>): Promise<Result> {
-  let since = performance.now();
   for (let step = work.next(); ; step = work.next()) {
+    // Also at the end: the next work may follow at once.
+    if (performance.now() - since >= LONGEST_TURN) await nextTurn();
     if (step.done) return step.value;
-    if (performance.now() - since < LONGEST_TURN) continue;
-    await nextTurn();
-    since = performance.now();
   }
 }

@@ -19,6 +19,8 @@ const CONTEXT = { standard: 150, least: 0, most: 2000 };
 const MATCHES = { standard: 25, least: 1, most: 500 };
 const ELEMENTS = { standard: 50, least: 1, most: 500 };
 const LONGEST_SHOWN_TEXT = 120;
+/** Some expressions would search a text for years, and the page would hang as long. */
+const QUERY_LIMIT_MS = 5000;
 
 export function searchPageExpression(options: Partial<SearchOptions>): string {
   const { pattern, regex, caseSensitive, contextChars, cssScope, maxResults } = options;
@@ -130,7 +132,8 @@ export const pageQueryOperations = {
 export type PageQueryOperations = typeof pageQueryOperations;
 
 async function evaluate({ client }: WorkbenchEntry, expression: string): Promise<unknown> {
-  return (await client.send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true })).result?.value;
+  const request = { expression, returnByValue: true, awaitPromise: true, timeout: QUERY_LIMIT_MS };
+  return (await client.send('Runtime.evaluate', request)).result?.value;
 }
 
 function countFrom(value: unknown, { standard, least, most }: typeof CONTEXT): number {

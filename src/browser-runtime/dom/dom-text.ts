@@ -1,4 +1,4 @@
-import type { Pieces } from '../../base/turns.js';
+import { atOnce, type Pieces } from '../../base/turns.js';
 import { COMPACT_FORMAT } from './compact-text.js';
 import { ENHANCED_FORMAT } from './enhanced-text.js';
 import { indentFor, textInPieces } from './text-lines.js';
@@ -31,18 +31,34 @@ function asRoot(root: SnapshotRoot | SnapshotNode): SnapshotRoot {
   return { tag: '#document', nodeType: 9, documentUrl: '', frameId: '', children, ...marks };
 }
 
+type LineIndexes = Map<string, number>;
+
+const countedLines = new Map(
+  [ENHANCED_FORMAT, COMPACT_FORMAT].map((format) => [format, new WeakMap<object, LineIndexes>()]),
+);
+
 /** The number of each element's own line, from 0, by its backend node id, in the enhanced or the compact text. */
 export function serializedBackendNodeLineIndexes(
   root: SnapshotRoot | SnapshotNode | null | undefined,
   options: { format?: string | undefined } = {},
-): Map<string, number> {
-  const lineIndexes = new Map<string, number>();
-  if (!root) return lineIndexes;
+): LineIndexes {
+  if (!root) return new Map();
   const format = options.format?.toLowerCase() === 'compact' ? COMPACT_FORMAT : ENHANCED_FORMAT;
+  return countedLines.get(format)!.get(root) ?? atOnce(lineIndexesIn(root, format));
+}
+
+/** Counts the lines of a finished tree ahead and in pieces. */
+export function* countLines(root: SnapshotRoot): Pieces<void> {
+  for (const [format, known] of countedLines) known.set(root, yield* lineIndexesIn(root, format));
+}
+
+function* lineIndexesIn(root: SnapshotRoot | SnapshotNode, format: TreeTextFormat): Pieces<LineIndexes> {
+  const lineIndexes: LineIndexes = new Map();
   let line = 0;
   for (const { element } of linesOfTree(asRoot(root), format)) {
     if (element && element.backendNodeId != null) lineIndexes.set(String(element.backendNodeId), line);
     line += 1;
+    yield;
   }
   return lineIndexes;
 }

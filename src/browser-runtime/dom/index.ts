@@ -18,7 +18,7 @@ export {
   type DomDocumentStats,
   type DomNode,
 } from './dom-document.js';
-export { serializedBackendNodeLineIndexes } from './dom-text.js';
+export { countLines, serializedBackendNodeLineIndexes } from './dom-text.js';
 export { formatElementsText } from './element-lines.js';
 export { buildSnapshotElements, type FlatElementOptions } from './flat-elements.js';
 export { isCssHiddenNode } from './layout.js';

@@ -195,20 +195,32 @@ export function stitchTargetFramesIntoDomText(
     if (line === undefined) unplaced.push(group);
     else placed.set(line, [...(placed.get(line) ?? []), group]);
   }
-  const lines = domText.split('\n');
   const writeBlock = writers.formatTargetFrameBlock ?? formatTargetFrameBlock;
-  const blocksUnder = (number: number) => {
-    const indent = `${/^\t*/.exec(lines[number] ?? '')?.[0]}\t`;
-    return (placed.get(number) ?? []).map(({ elements: own, observation }) =>
-      writeBlock(own, indent, { observation, format }),
-    );
+  const endOfLine = (start: number) => {
+    const end = domText.indexOf('\n', start);
+    return end < 0 ? domText.length : end;
   };
-  const beyond = [...placed.keys()].filter((number) => number >= lines.length).sort((a, b) => a - b);
+  // A large page has too many lines to take them apart for a few frames.
+  const sections: string[] = [];
+  let written = 0;
+  let line = 0;
+  let start = 0;
+  for (const number of [...placed.keys()].sort((a, b) => a - b)) {
+    let end = endOfLine(start);
+    for (; line < number && end < domText.length; end = endOfLine(start)) {
+      start = end + 1;
+      line += 1;
+    }
+    if (written <= end) sections.push(domText.slice(written, end));
+    written = end + 1;
+    const indent = line === number ? `${/^\t*/.exec(domText.slice(start, end))![0]}\t` : '\t';
+    for (const { elements: own, observation } of placed.get(number)!) {
+      sections.push(writeBlock(own, indent, { observation, format }));
+    }
+  }
+  if (written <= domText.length) sections.push(domText.slice(written));
   return {
-    text: textOfLines([
-      ...lines.flatMap((line, number) => (placed.has(number) ? [line, ...blocksUnder(number)] : line)),
-      ...beyond.flatMap(blocksUnder),
-    ]),
+    text: textOfLines(sections),
     remaining: [...elements.filter((one) => !isTargetElement(one)), ...unplaced.flatMap((group) => group.elements)],
     remainingTargetObservations: unplaced.flatMap(({ observation }) => observation ?? []),
     inlinedTargetFrameCount: groups.length - unplaced.length,

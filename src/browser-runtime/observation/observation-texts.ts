@@ -1,4 +1,5 @@
-import type { ObservedElement, TargetObservation } from '../dom/index.js';
+import { inTurns, nextTurn } from '../../base/turns.js';
+import { countLines, type ObservedElement, type TargetObservation } from '../dom/index.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { TargetViews } from './attached-targets.js';
 import type { DocumentView } from './document-view.js';
@@ -15,11 +16,11 @@ export interface ObservationTexts {
 }
 
 /** The page as the agent reads it. Frames of other sites stand where they stand in the page, however deep. */
-export function writeTexts(
+export async function writeTexts(
   runtime: ElectronBrowserRuntime,
   { enhanced }: DocumentView,
   views: TargetViews,
-): ObservationTexts {
+): Promise<ObservationTexts> {
   const { elements, observations } = views;
   if (!enhanced?.text) {
     const inner = elements.filter(({ source }) => source === 'target-session');
@@ -54,7 +55,11 @@ export function writeTexts(
     );
     return { text, count: count + nested.length };
   };
+  if (observations.length) {
+    for (const root of [enhanced.root, ...views.roots.values()]) await inTurns(countLines(root));
+  }
   const whole = write(enhanced.text);
+  await nextTurn();
   const compact = write(enhanced.compactText, 'compact');
   return {
     text: whole.text,

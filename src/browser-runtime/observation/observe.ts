@@ -1,5 +1,5 @@
 import { errorText, textOf } from '../../base/text.js';
-import { inParts, inTurns, partByPart } from '../../base/turns.js';
+import { inParts, inTurns, nextTurn, partByPart } from '../../base/turns.js';
 import { within } from '../../base/values.js';
 import {
   type DomState,
@@ -122,7 +122,7 @@ export const observeOperations = {
     // A page may have words and nothing that can be used.
     const stats: Partial<EnhancedSnapshotStats> | null = view.enhanced?.text ? view.enhanced.stats : view.snapshotStats;
     const navigationFailure = failureOf(entry);
-    const written = writeTexts(this, view, { ...targets, elements });
+    const written = await writeTexts(this, view, { ...targets, elements });
     const isCompact = firstText(params.domFormat, params.dom_format).toLowerCase() === 'compact';
     const texts = withPrefixLines(
       { text: (isCompact && written.compactText) || written.text, compactText: written.compactText },
@@ -160,6 +160,7 @@ export const observeOperations = {
     };
     const domState = nextDomState(view.enhanced, previousState, elements, documentRevision);
 
+    await nextTurn();
     // From here on nothing waits, so that all that is published belongs to one document.
     if (!this._observationLeaseMatches(entry, lease)) return STALE_OBSERVATION;
     entry.syntheticSelectorIndexes = synthetic.syntheticSelectorIndexes!;

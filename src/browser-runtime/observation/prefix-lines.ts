@@ -38,7 +38,8 @@ export function withPrefixLines(
   const foot = viewport.hasMoreBelow
     ? `[↓ ~${shortest(below)} screen(s) below — browser_scroll down to reveal]`
     : '[End of page]';
-  const frame = (text: string) => text && [...lines, head, text, foot].join('\n');
+  const start = [...lines, head].join('\n');
+  const frame = (text: string) => text && `${start}\n${text}\n${foot}`;
   return { text: frame(texts.text), compactText: frame(texts.compactText) };
 }
 

@@ -33,21 +33,26 @@ export const stableIndexOperations = {
     if (!(state.syntheticSelectorIndexes instanceof Map)) state.syntheticSelectorIndexes = new Map();
     const registry = state.syntheticSelectorIndexes;
     const taken = new Set<number>();
+    const others: ObservedElement[] = [];
     for (const element of elements) {
       // The page itself knows the element by this number.
       if (element.selector && !isGiven(element.selectorIndex) && Number.isFinite(Number(element.index))) {
         element.selectorIndex = Number(element.index);
       }
-      if (needsSyntheticIndex(element)) continue;
-      element.index = Number(element.backendNodeId);
-      taken.add(element.index);
+      if (needsSyntheticIndex(element)) {
+        others.push(element);
+        continue;
+      }
+      const id = Number(element.backendNodeId);
+      // Mostly it is that already, and a large page has many.
+      if (element.index !== id) element.index = id;
+      taken.add(id);
     }
 
     let next = Math.max(SYNTHETIC_SELECTOR_INDEX_BASE, Number(state.nextSyntheticSelectorIndex) || 0);
     const seen = new Map<string, number>();
     const live = new Set<string>();
-    for (const element of elements) {
-      if (!element || !needsSyntheticIndex(element)) continue;
+    for (const element of others) {
       const own = this._syntheticSelectorIdentity(element);
       const count = (seen.get(own) ?? 0) + 1;
       seen.set(own, count);

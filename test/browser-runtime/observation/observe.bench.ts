@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { type IncomingMessage, request } from 'node:http';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { chromium } from 'playwright-core';
 import { findChromium } from '../../../src/engine/chromium/start/browser-process.js';
@@ -85,8 +87,9 @@ export async function run(report: (line: string) => void): Promise<void> {
 
 /** An observation whose answer is not read here: that would be a pause of its own. */
 async function look({ url, token }: Agent): Promise<void> {
-  const body = JSON.stringify({ action: 'observe', id: 's' });
-  const answer = await fetch(url, { method: 'POST', headers: { Authorization: `Bearer ${token}` }, body });
-  if (!answer.ok) throw new Error(`The observation failed: ${await answer.text()}`);
-  await answer.body!.pipeTo(new WritableStream());
+  const headers = { Authorization: `Bearer ${token}` };
+  const asked = request(url, { method: 'POST', headers }).end(JSON.stringify({ action: 'observe', id: 's' }));
+  const [answer] = (await once(asked, 'response')) as [IncomingMessage];
+  await once(answer.resume(), 'end');
+  if (answer.statusCode !== 200) throw new Error(`The observation failed: ${answer.statusCode}`);
 }
