@@ -62,8 +62,10 @@ test('a card can not be maximised', options, async () => {
   await profile('login');
   await isAt('the card lies in the middle', isCentredCard);
   const { x, y } = real();
+  await shell.ui.evaluate('widest = 0; onresize = () => { widest = Math.max(widest, innerWidth) }');
   tool('mousemove', String(x + 200), String(y + 15), 'click', '--repeat', '2', '--delay', '50', '1');
-  await isAt('the card is maximised', ({ right }) => right === SCREEN.width);
+  // It lasts only a moment.
+  await until('the card has been maximised', () => shell.ui.evaluate(`widest === ${SCREEN.width}`));
   await isAt('the card is itself again', isCentredCard);
   await profile('workspace');
   await isAt('the workspace is there', ({ x, right }) => right - x === 1228);
