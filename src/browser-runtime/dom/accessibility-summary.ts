@@ -71,6 +71,11 @@ function attributesOf(node: AccessibilityTreeNode): AttributeMap {
     const value = KEPT_PROPERTIES.has(name) ? textOf(property.value) : '';
     if (value) attributes[name] = value;
   }
+  // So Chromium says that a number has no bounds.
+  if (attributes.valuemin === '0' && attributes.valuemax === '0') {
+    delete attributes.valuemin;
+    delete attributes.valuemax;
+  }
   return attributes;
 }
 

@@ -28,6 +28,8 @@ describe('the accessibility summary', () => {
             { name: 'hidden', value: value(true) },
             { name: 'live', value: {} },
             { name: 'disabled', value: value('') },
+            { name: 'valuemin', value: value(0) },
+            { name: 'valuemax', value: value(0) },
           ],
         },
         { ignored: true, backendDOMNodeId: 3, role: value('button') },
