@@ -84,13 +84,17 @@ export function hitTestElement(
     hit = topmostFor(target);
     if (!hit) return hit === null ? nothing : { ...nothing, indeterminate: true };
   }
-  const boxes = [...target.getClientRects()].filter(({ width, height }) => width > 0 && height > 0);
+  // Of an element without a box of its own what it holds is there all the same, unless it is hidden.
+  const contents = new Range();
+  contents.selectNodeContents(target);
+  const rects = [target, contents].find((part) => part.getClientRects().length)?.getClientRects() ?? [];
+  const boxes = [...rects].filter(({ width, height }) => width > 0 && height > 0);
   const isThere = ({ left, top, right, bottom }: DOMRect) =>
     x >= left - 1 && x <= right + 1 && y >= top - 1 && y <= bottom + 1;
   const isAround = () =>
     isListed
       ? hit === (target.getRootNode() as ShadowRoot).host
-      : liesIn(target, hit) && (Boolean(found) || !boxes.length || boxes.some(isThere));
+      : liesIn(target, hit) && (Boolean(found) || boxes.some(isThere));
   return { occluded: !(liesIn(hit, target) || isTied(hit, target) || isAround()), hitTag: tagOf(hit) };
 }
 

@@ -52,6 +52,11 @@ const COVER = 'position: fixed; inset: 0; z-index: 9';
 const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
   'a plain button': [BUTTON, '', 'hit'],
   'below the fold': [`<p style="height: 3000px"></p>${BUTTON}<p style="height: 3000px"></p>`, '', 'hit'],
+  'in a menu that closes on the way there': [
+    BUTTON,
+    'onmousemove = () => { target.hidden = true; onmousemove = null }',
+    'hit by script',
+  ],
   'in a scrolled box': [
     `<div style="height: 100px; overflow: auto"><p style="height: 900px"></p>${BUTTON}<p style="height: 900px"></p></div>`,
     '',
