@@ -31,6 +31,9 @@ export interface ContentReader<Node> {
   plainAddress(link: Node): string;
 }
 
+/** A text that is written in pieces. */
+type Written = Generator<void, string, void>;
+
 /**
  * Writes what a page says as HTML or as Markdown. It also runs inside pages, so it uses nothing from outside its body.
  */
@@ -59,10 +62,12 @@ export function contentWriter<Node>(
    * stack would not reach.
    */
   const deepest = 512;
-  const withinReach = (childrenOf: (node: Node) => readonly Node[], top: Node) => {
+  type ChildrenOf = (node: Node) => readonly Node[];
+  function* withinReach(childrenOf: ChildrenOf, top: Node): Generator<void, ChildrenOf, void> {
     const ordered = [top];
     const parents = [-1];
     for (let at = 0; at < ordered.length; at++) {
+      if (at % 1024 === 1023) yield;
       for (const child of childrenOf(ordered[at]!)) {
         ordered.push(child);
         parents.push(at);
@@ -89,7 +94,7 @@ export function contentWriter<Node>(
       }
       return found;
     };
-  };
+  }
   let childrenOf = reader.children;
   let contentOf = reader.content;
 
@@ -103,18 +108,32 @@ export function contentWriter<Node>(
   const escapeText = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;');
   const escapeValue = (text: string) => escapeText(text).replace(/"/g, '&quot;').replace(/'/g, '&#x27;');
 
-  const html = (node: Node, isVerbatim = false): string => {
+  let steps = 0;
+  /** Whether others should have their turn. */
+  const isLong = () => {
+    steps += 1;
+    return steps % 64 === 0;
+  };
+
+  function* html(node: Node, isVerbatim = false): Written {
+    if (isLong()) yield;
     const kind = reader.kind(node);
-    if (kind === 'text') return escapeText(isVerbatim ? reader.rawText(node) : reader.text(node));
     if (kind === 'other') return '';
     const mode = reader.shadowMode(node);
     if (kind === 'fragment' && !mode) return '';
-    const written = kind === 'element' ? elementHtml(node, isVerbatim) : allHtml(contentOf(node), isVerbatim);
+    const written = yield* kind === 'element' ? elementHtml(node, isVerbatim) : allHtml(contentOf(node), isVerbatim);
     return mode && (written || kind !== 'element') ? `<template shadowroot="${mode}">${written}</template>` : written;
-  };
-  const allHtml = (nodes: readonly Node[], isVerbatim = false) => nodes.map((node) => html(node, isVerbatim)).join('');
+  }
+  function* allHtml(nodes: readonly Node[], isVerbatim = false): Written {
+    let text = '';
+    for (const node of nodes) {
+      if (reader.kind(node) === 'text') text += escapeText(isVerbatim ? reader.rawText(node) : reader.text(node));
+      else text += yield* html(node, isVerbatim);
+    }
+    return text;
+  }
 
-  const elementHtml = (element: Node, isVerbatim: boolean): string => {
+  function* elementHtml(element: Node, isVerbatim: boolean): Written {
     const tag = reader.tag(element);
     if (isLeftOut(element) || isNoisyCode(element)) return '';
     if (tag === 'img' && isInlinePicture(attribute(element, 'src'))) return '';
@@ -125,45 +144,47 @@ export function contentWriter<Node>(
       start += value === '' ? ` ${name}` : ` ${name}="${escapeValue(value)}"`;
     }
     if (empty.has(tag)) return `${start} />`;
-    const nodes = () => allHtml(contentOf(element), isVerbatim || tag === 'pre');
-    const content = tag === 'table' ? tableHtml(element) : nodes();
+    const isPre = isVerbatim || tag === 'pre';
+    const content = yield* tag === 'table' ? tableHtml(element) : allHtml(contentOf(element), isPre);
     return `${start}>${content}</${tag}>`;
-  };
+  }
 
   /** A table whose first row is a head gets one, also where the page has none. */
-  const tableHtml = (table: Node): string => {
+  function* tableHtml(table: Node): Written {
     const nodes = contentOf(table);
     const children = nodes.filter(isElement);
     const isHead = (row: Node | undefined): row is Node =>
       row !== undefined && contentOf(row).some((cell) => isTag(cell, 'th'));
-    if (!children.length || children.some((child) => isTag(child, 'thead'))) return allHtml(nodes);
+    if (!children.length || children.some((child) => isTag(child, 'thead'))) return yield* allHtml(nodes);
     if (children.length === 1 && isTag(children[0]!, 'tbody')) {
       const [first, ...rest] = contentOf(children[0]!).filter(isElement);
-      if (isHead(first)) return `<thead>${html(first)}</thead><tbody>${allHtml(rest)}</tbody>`;
+      if (isHead(first)) return `<thead>${yield* html(first)}</thead><tbody>${yield* allHtml(rest)}</tbody>`;
     }
     const at = children.findIndex((child) => isTag(child, 'tr'));
     const head = children[at];
-    if (!isHead(head)) return allHtml(nodes);
+    if (!isHead(head)) return yield* allHtml(nodes);
     const rest = children.slice(at + 1);
     const needsBody = rest.length > 0 && !children.some((child) => isTag(child, 'tbody'));
-    const body = needsBody ? `<tbody>${allHtml(rest)}</tbody>` : allHtml(rest);
-    return `${allHtml(children.slice(0, at))}<thead>${html(head)}</thead>${body}`;
-  };
+    const start = `${yield* allHtml(children.slice(0, at))}<thead>${yield* html(head)}</thead>`;
+    const body = yield* allHtml(rest);
+    return start + (needsBody ? `<tbody>${body}</tbody>` : body);
+  }
 
   const normalise = (text: string) =>
     text
       .replace(/\r/g, '')
       .replace(/\n{3,}/g, '\n\n')
       .trim();
-  const allMarkdown = (nodes: readonly Node[], depth: number) => {
+  function* allMarkdown(nodes: readonly Node[], depth: number): Written {
     // Kept apart until the end: in one growing text, each look at its last letter would copy the whole of it.
     const parts: string[] = [];
     for (const node of nodes) {
-      const text = markdown(node, depth);
+      const isText = reader.kind(node) === 'text';
+      const text = isText ? reader.text(node) : yield* markdown(node, depth);
       const last = parts.at(-1)?.slice(-1) ?? '';
       let next = text;
       // Blanks between two blocks, or beside one another, are only how the page's source is laid out.
-      if (reader.kind(node) === 'text') next = /\s/.test(last) ? text.trimStart() : text;
+      if (isText) next = /\s/.test(last) ? text.trimStart() : text;
       else if (text && last && last !== '\n' && isTag(node, ...blocks)) {
         while (parts.length && !parts.at(-1)!.trim()) parts.pop();
         parts.push(`${parts.pop()?.trimEnd() ?? ''}\n`);
@@ -171,44 +192,49 @@ export function contentWriter<Node>(
       if (next) parts.push(next);
     }
     return parts.join('');
-  };
-  const inline = (nodes: readonly Node[], depth: number) =>
-    normalise(allMarkdown(nodes, depth)).replace(/\n+/g, ' ').trim();
+  }
+  function* inline(nodes: readonly Node[], depth: number): Written {
+    return normalise(yield* allMarkdown(nodes, depth))
+      .replace(/\n+/g, ' ')
+      .trim();
+  }
 
-  const markdown = (node: Node, depth = 0): string => {
+  function* markdown(node: Node, depth = 0): Written {
+    if (isLong()) yield;
     const kind = reader.kind(node);
-    if (kind === 'text') return reader.text(node);
     if (kind === 'other') return '';
     const children = childrenOf(node);
-    if (kind !== 'element') return allMarkdown(children, depth);
+    if (kind !== 'element') return yield* allMarkdown(children, depth);
     if (isLeftOut(node)) return '';
     const tag = reader.tag(node);
-    const words = () => inline(children, depth) || fold(reader.allText(node, isLeftOut));
+    const words = function* (): Written {
+      return (yield* inline(children, depth)) || fold(reader.allText(node, isLeftOut));
+    };
     if (/^h[1-6]$/.test(tag)) {
-      const title = words();
+      const title = yield* words();
       return title && `\n${'#'.repeat(Number(tag[1]))} ${title}\n\n`;
     }
     if (tag === 'br') return '\n';
     if (tag === 'pre') return `\n\`\`\`\n${reader.lines(node, isLeftOut)}\n\`\`\`\n\n`;
     if (tag === 'code') return isNoisyCode(node) ? '' : `\`${fold(reader.allText(node, isLeftOut))}\``;
-    if (tag === 'ul' || tag === 'ol') return listMarkdown(node, depth);
-    if (tag === 'table') return tableMarkdown(node);
+    if (tag === 'ul' || tag === 'ol') return yield* listMarkdown(node, depth);
+    if (tag === 'table') return yield* tableMarkdown(node);
     if (tag === 'img') return pictureMarkdown(node);
     if (tag === 'a') {
-      const label = words() || reader.plainAddress(node);
+      const label = (yield* words()) || reader.plainAddress(node);
       const address = reader.address(node, 'href');
       return extractLinks && address ? `[${label}](${address})` : label;
     }
     const mark = { strong: '**', b: '**', em: '*', i: '*' }[tag];
     if (mark) {
-      const marked = inline(children, depth);
+      const marked = yield* inline(children, depth);
       return marked && mark + marked + mark;
     }
-    const text = allMarkdown(children, depth);
+    const text = yield* allMarkdown(children, depth);
     if (!blocks.has(tag)) return text;
     const block = normalise(text);
     return block && `${block}\n\n`;
-  };
+  }
 
   const pictureMarkdown = (picture: Node): string => {
     const name = fold(attribute(picture, 'alt'));
@@ -217,40 +243,40 @@ export function contentWriter<Node>(
     return address && !isInlinePicture(address) ? `![${name || 'image'}](${address})` : name || 'image';
   };
 
-  const listMarkdown = (list: Node, depth: number): string => {
+  function* listMarkdown(list: Node, depth: number): Written {
     const isList = (node: Node) => isTag(node, 'ul', 'ol');
     let text = '\n';
     let number = 0;
     for (const item of childrenOf(list).filter(isElement)) {
       if (!isTag(item, 'li')) {
-        text += markdown(item, depth);
+        text += yield* markdown(item, depth);
         continue;
       }
       if (isLeftOut(item)) continue;
       const parts = childrenOf(item);
       const own = parts.filter((part) => !isList(part));
-      const nested = parts.filter(isList).map((part) => markdown(part, depth + 1).replace(/^\n+/, ''));
-      const words = inline(own, depth + 1);
+      const words = yield* inline(own, depth + 1);
+      let nested = '';
+      for (const part of parts.filter(isList)) nested += (yield* markdown(part, depth + 1)).replace(/^\n+/, '');
       // A capture doesn't always tell what is hidden, but then there are no words.
-      if (!words && !nested.length) continue;
+      if (!words && !nested) continue;
       number += 1;
       const mark = isTag(list, 'ol') ? `${number}. ` : '- ';
-      text += `${'  '.repeat(depth)}${mark}${words}\n${nested.join('')}`;
+      text += `${'  '.repeat(depth)}${mark}${words}\n${nested}`;
     }
     return `${text}\n`;
-  };
+  }
 
   const rowsIn = (node: Node): Node[] =>
     childrenOf(node).flatMap((child) => (isTag(child, 'tr') ? [child, ...rowsIn(child)] : rowsIn(child)));
 
-  const tableMarkdown = (table: Node): string => {
-    const rows = rowsIn(table)
-      .map((row) =>
-        childrenOf(row)
-          .filter(isElement)
-          .map((cell) => reader.cell(cell, isLeftOut)),
-      )
-      .filter((cells) => cells.length);
+  function* tableMarkdown(table: Node): Written {
+    const rows: string[][] = [];
+    for (const row of rowsIn(table)) {
+      if (isLong()) yield;
+      const cells = childrenOf(row).filter(isElement);
+      if (cells.length) rows.push(cells.map((cell) => reader.cell(cell, isLeftOut)));
+    }
     if (!rows.length) return '';
     const width = Math.max(...rows.map((cells) => cells.length));
     const line = (cells: string[]) => `| ${[...cells, ...Array(width - cells.length).fill('')].join(' | ')} |`;
@@ -259,7 +285,7 @@ export function contentWriter<Node>(
     const caption = childrenOf(table).find((child) => isTag(child, 'caption'));
     const title = caption && !isLeftOut(caption) ? fold(reader.allText(caption, isLeftOut)) : '';
     return `\n${title && `${title}\n`}${lines.join('\n')}\n\n`;
-  };
+  }
 
   /** The content in the format that is wanted, and the sizes of all. */
   const result = <Format extends string>(
@@ -282,13 +308,13 @@ export function contentWriter<Node>(
   };
 
   return {
-    html: (node: Node) => {
-      contentOf = withinReach(reader.content, node);
-      return html(node);
+    *html(node: Node): Written {
+      contentOf = yield* withinReach(reader.content, node);
+      return yield* html(node);
     },
-    markdown: (node: Node) => {
-      childrenOf = withinReach(reader.children, node);
-      return markdown(node);
+    *markdown(node: Node): Written {
+      childrenOf = yield* withinReach(reader.children, node);
+      return yield* markdown(node);
     },
     isLeftOut,
     normalise,

@@ -60,8 +60,13 @@ export function extractPageContent(
   try {
     const root = document.body ?? document.documentElement ?? document;
     const writer = makeWriter(reader, { extractLinks, extractImages });
-    const html = writer.html(document);
-    const markdown = clean(writer.normalise(writer.markdown(root)));
+    const whole = (work: Generator<void, string, void>) => {
+      let step = work.next();
+      while (!step.done) step = work.next();
+      return step.value;
+    };
+    const html = whole(writer.html(document));
+    const markdown = clean(writer.normalise(whole(writer.markdown(root))));
     const text = fold((root as HTMLElement).innerText || root.textContent);
     return writer.result(format, { html, text, markdown }, { url: location.href, title: document.title || '' });
   } catch (error) {

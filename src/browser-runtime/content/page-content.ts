@@ -46,7 +46,7 @@ export const pageContentOperations = {
     const extractLinks = (params.extract_links ?? params.extractLinks) === true;
     const extractImages = (params.extract_images ?? params.extractImages) === true;
     const wanted = { format, extractLinks, extractImages };
-    let result = serializeSnapshotContent(await wholePage(this, entry), wanted);
+    let result = await inTurns(serializeSnapshotContent(await wholePage(this, entry), wanted));
     if (!result.ok) {
       const request = { expression: buildPageContentExpression(wanted), returnByValue: true };
       const answer = await entry.client.send('Runtime.evaluate', request, undefined, CAPTURE_LIMIT_MS);

@@ -133,7 +133,14 @@ export type PageQueryOperations = typeof pageQueryOperations;
 
 async function evaluate({ client }: WorkbenchEntry, expression: string): Promise<unknown> {
   const request = { expression, returnByValue: true, awaitPromise: true, timeout: QUERY_LIMIT_MS };
-  return (await client.send('Runtime.evaluate', request)).result?.value;
+  const start = performance.now();
+  try {
+    return (await client.send('Runtime.evaluate', request)).result?.value;
+  } catch (error) {
+    // Chromium doesn't say that it was the limit.
+    if (performance.now() - start < QUERY_LIMIT_MS) throw error;
+    return { error: `The page was searched for ${QUERY_LIMIT_MS / 1000} seconds without an end`, total: 0 };
+  }
 }
 
 function countFrom(value: unknown, { standard, least, most }: typeof CONTEXT): number {

@@ -1,3 +1,4 @@
+import { atOnce, type Pieces } from '../../base/turns.js';
 import { isCssHiddenNode, logicalChildrenFor, type SnapshotDocumentRoot, type SnapshotNode } from '../dom/index.js';
 import { isQuorOverlayNode } from '../dom/quor-overlay.js';
 import { type ContentReader, contentWriter } from './content-writer.js';
@@ -20,19 +21,28 @@ const KINDS = new Map<number | undefined, ReturnType<ContentReader<ContentNode>[
 ]);
 
 /** Writes down what a captured page says, closed shadow trees and the documents of its frames included. */
-export function serializeSnapshotContent(
+export function* serializeSnapshotContent(
   roots: readonly (ContentNode | null | undefined)[] | ContentNode | null | undefined,
   { format = 'markdown', extractLinks = false, extractImages = false }: SnapshotContentOptions = {},
-): PageContentResult {
+): Pieces<PageContentResult> {
   const documents = [roots].flat().filter((root): root is ContentNode => Boolean(root));
   if (!documents.length) return { ok: false, error: 'no snapshot roots', content: '', stats: {} };
   const writer = contentWriter(snapshotReader, { extractLinks, extractImages });
-  const bodies = documents.map(firstBody);
-  const html = documents.map(writer.html).join('');
-  const markdown = preprocessMarkdownContent(writer.normalise(bodies.map(writer.markdown).join('\n')));
-  const text = writer.fold(bodies.map((body) => wordsOf(body, writer.isLeftOut)).join(' '));
+  const forms: Record<'html' | 'markdown' | 'text', string[]> = { html: [], markdown: [], text: [] };
+  for (const document of documents) {
+    const body = firstBody(document);
+    forms.html.push(yield* writer.html(document));
+    forms.markdown.push(yield* writer.markdown(body));
+    forms.text.push(yield* wordsIn(body, writer.isLeftOut));
+  }
+  const written = writer.normalise(forms.markdown.join('\n'));
+  yield;
+  const markdown = preprocessMarkdownContent(written);
+  yield;
+  const text = writer.fold(forms.text.join(' '));
+  yield;
   const facts = { documentCount: documents.length, url: documents[0]!.documentUrl ?? '' };
-  return writer.result(format, { html, text, markdown }, facts);
+  return writer.result(format, { html: forms.html.join(''), text, markdown }, facts);
 }
 
 const snapshotReader: ContentReader<ContentNode> = {
@@ -53,7 +63,7 @@ const snapshotReader: ContentReader<ContentNode> = {
   },
   allText: wordsOf,
   lines: (element, isLeftOut) =>
-    textIn(element, isLeftOut, rawTextOf)
+    atOnce(textIn(element, isLeftOut, rawTextOf))
       .replace(/\r\n?/g, '\n')
       .replace(/[ \t]+\n/g, '\n')
       .trim(),
@@ -89,10 +99,11 @@ function isNotLaidOut(node: SnapshotNode): boolean {
 type Test = (element: ContentNode) => boolean;
 
 /** What the text nodes say, but for those in elements that are left out. */
-function textIn(top: ContentNode, isLeftOut: Test, read: (node: ContentNode) => string): string {
+function* textIn(top: ContentNode, isLeftOut: Test, read: (node: ContentNode) => string): Pieces<string> {
   const texts: string[] = [];
   const open = [top];
   for (let node = open.pop(); node; node = open.pop()) {
+    if (texts.length % 256 === 255) yield;
     if (node.nodeType === 3) texts.push(read(node));
     else if (node.nodeType !== 1 || !isLeftOut(node)) {
       const children = logicalChildrenFor(node);
@@ -102,8 +113,12 @@ function textIn(top: ContentNode, isLeftOut: Test, read: (node: ContentNode) => 
   return texts.join('');
 }
 
-function wordsOf(node: ContentNode, isLeftOut: Test): string {
+function wordsIn(node: ContentNode, isLeftOut: Test): Pieces<string> {
   return textIn(node, isLeftOut, (text) => `${textOf(text)} `);
+}
+
+function wordsOf(node: ContentNode, isLeftOut: Test): string {
+  return atOnce(wordsIn(node, isLeftOut));
 }
 
 function rawTextOf(node: ContentNode): string {

@@ -55,8 +55,7 @@ export function* buildDocuments(capture: SnapshotCapture | null | undefined, fac
       if (node.nodeType === 1 && node.backendNodeId !== null && node.rect) seenBackendNodeIds.add(node.backendNodeId);
     }
     yield;
-    const documentRoots = linkNodes(nodes, parentIndexesFor(document.nodes ?? {}));
-    yield;
+    const documentRoots = yield* linkNodes(nodes, parentIndexesFor(document.nodes ?? {}));
     const root: SnapshotDocumentRoot = {
       tag: '#document',
       nodeType: 9,
@@ -68,7 +67,7 @@ export function* buildDocuments(capture: SnapshotCapture | null | undefined, fac
     };
     const scrollTop = toCssPixels(document.scrollOffsetY, facts.devicePixelRatio) || 0;
     const scrollLeft = toCssPixels(document.scrollOffsetX, facts.devicePixelRatio) || 0;
-    const ordered = parentsFirst(documentRoots);
+    const ordered = yield* parentsFirst(documentRoots);
     yield* markOutOfSight(ordered, viewOf(ordered, { left: scrollLeft, top: scrollTop }));
     builtDocuments.push({ index, scrollTop, root, documentRoots, nodes, ordered });
   }
@@ -215,10 +214,11 @@ function nodeValue({ nodes, heldText }: NodeReader, nodeIndex: number): string {
 }
 
 /** Joins parents and children; returns the nodes without a parent. */
-function linkNodes(nodes: SnapshotNode[], parents: readonly number[]): SnapshotNode[] {
+function* linkNodes(nodes: SnapshotNode[], parents: readonly number[]): Pieces<SnapshotNode[]> {
   const roots: SnapshotNode[] = [];
   const counts = new Uint32Array(nodes.length);
   for (const node of nodes) {
+    if (node.nodeIndex % 1024 === 0) yield;
     const parent = nodes[parents[node.nodeIndex] ?? -1];
     if (parent) {
       node.parent = parent;
@@ -230,6 +230,7 @@ function linkNodes(nodes: SnapshotNode[], parents: readonly number[]): SnapshotN
   // Lists of the exact length: growing them by pushing takes several times the memory on a big page.
   const filled = new Uint32Array(nodes.length);
   for (const node of nodes) {
+    if (node.nodeIndex % 1024 === 0) yield;
     const parent = node.parent;
     if (!parent) continue;
     const at = parent.nodeIndex;
@@ -243,11 +244,11 @@ function linkNodes(nodes: SnapshotNode[], parents: readonly number[]): SnapshotN
  * The nodes below and with `roots`, in document order: walked forwards, parents come before their children, and
  * backwards, children before their parents. Pages can nest too deep for recursion.
  */
-export function parentsFirst(roots: readonly SnapshotNode[]): SnapshotNode[] {
+function* parentsFirst(roots: readonly SnapshotNode[]): Pieces<SnapshotNode[]> {
   const ordered: SnapshotNode[] = [];
   const open = roots.toReversed();
   for (let node = open.pop(); node; node = open.pop()) {
-    ordered.push(node);
+    if (ordered.push(node) % 1024 === 0) yield;
     for (let at = node.children.length - 1; at >= 0; at--) open.push(node.children[at]!);
   }
   return ordered;

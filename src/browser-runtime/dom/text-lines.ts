@@ -14,7 +14,8 @@ export function textOfLines(lines: Iterable<string>): string {
 }
 
 export function* textInPieces(lines: Iterable<string>): Pieces<string> {
-  const kept: string[] = [];
+  const parts: string[] = [];
+  let kept: string[] = [];
   let units = 0;
   for (const line of lines) {
     units += line.length + 1;
@@ -22,10 +23,14 @@ export function* textInPieces(lines: Iterable<string>): Pieces<string> {
       kept.push(CUT_LINE);
       break;
     }
-    kept.push(line);
+    if (kept.push(line) === 256) {
+      parts.push(kept.join('\n'));
+      kept = [];
+    }
     yield;
   }
-  return kept.join('\n');
+  if (kept.length) parts.push(kept.join('\n'));
+  return parts.join('\n');
 }
 
 export function indentFor(depth: number): string {

@@ -16,9 +16,11 @@ export function hiddenFrames(
   frames: readonly FramePlace[],
   trees: ReadonlyMap<string, SnapshotRoot | readonly SnapshotNode[]>,
 ): Set<string> {
+  if (!frames.length) return new Set();
+  const ids = new Set(frames.map(({ frameOwnerBackendNodeId }) => frameOwnerBackendNodeId));
+  const owners = new Map(Array.from(trees, ([session, tree]) => [session, findAll(tree, ids)]));
   const isHidden = ({ sessionId, parentSessionId = '', frameOwnerBackendNodeId: id }: FramePlace): boolean => {
-    const tree = trees.get(parentSessionId);
-    const owner = id && tree ? find(tree, id) : undefined;
+    const owner = owners.get(parentSessionId)?.get(id);
     if (owner) {
       const { visible, outOfSight, rect } = owner;
       if (!visible || outOfSight || !rect || rect.width <= 1 || rect.height <= 1) return true;
@@ -29,16 +31,19 @@ export function hiddenFrames(
   return new Set(frames.filter(isHidden).map(({ sessionId }) => sessionId));
 }
 
-function find(tree: SnapshotRoot | readonly SnapshotNode[], id: number): SnapshotNode | undefined {
+type Id = FramePlace['frameOwnerBackendNodeId'];
+
+function findAll(tree: SnapshotRoot | readonly SnapshotNode[], ids: ReadonlySet<Id>): Map<Id, SnapshotNode> {
+  const found = new Map<Id, SnapshotNode>();
   const open: SnapshotNode[] = [];
   const add = (nodes: readonly unknown[]) => {
     for (const node of nodes) open.push(node as SnapshotNode);
   };
   add('children' in tree ? tree.children : tree);
   for (let node = open.pop(); node; node = open.pop()) {
-    if (node.backendNodeId === id) return node;
+    if (node.backendNodeId !== null && ids.has(node.backendNodeId)) found.set(node.backendNodeId, node);
     add(node.children);
     if (node.contentDocument) add(node.contentDocument.children);
   }
-  return undefined;
+  return found;
 }

@@ -148,7 +148,7 @@ test('words and elements are found without reading the page', async () => {
   const { client } = agent.runtime.workbenches.get('s')!;
   const expression = `document.querySelector('main').append('${'x'.repeat(60)}')`;
   await client.send('Runtime.evaluate', { expression });
-  await assert.rejects(search('(x+x+)+y', { regex: true }), /terminated/);
+  assert.match((await search('(x+x+)+y', { regex: true })).error, /without an end/);
   const links = await run('findElements', 's', { selector: 'a', attributes: ['href', 'none'], max_results: 1 });
   assert.match(links.formatted, /\[0\] <a> "the blue one" \{href="http.*\/blue"\} \(1 children\)/);
   assert.match((await run('findElements', 's', { selector: 'a[' })).error, /^Invalid CSS selector: /);

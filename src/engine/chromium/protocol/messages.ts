@@ -1,5 +1,5 @@
 import { constants } from 'node:buffer';
-import { inTurns, type Pieces } from '../../../base/turns.js';
+import { inTurns } from '../../../base/turns.js';
 import { EventOrder } from './event-order.js';
 import { endOfText, readJsonInPieces } from './read-json.js';
 
@@ -62,7 +62,7 @@ export class MessageReader {
     const order = this.#orders.get(session) ?? new EventOrder();
     this.#orders.set(session, order);
     let message: Message;
-    const read = inTurns(readAnswer(parts)).then(
+    const read = inTurns(readJsonInPieces(parts)).then(
       (answer) => {
         message = answer as Message;
       },
@@ -79,16 +79,6 @@ export class MessageReader {
 
 function sizeOf(parts: Buffer[]): number {
   return parts.reduce((size, { length }) => size + length, 0);
-}
-
-function* readAnswer(parts: Buffer[]): Pieces<unknown> {
-  const bytes = Buffer.allocUnsafeSlow(sizeOf(parts));
-  let at = 0;
-  for (const part of parts) {
-    at += part.copy(bytes, at);
-    yield;
-  }
-  return yield* readJsonInPieces(bytes);
 }
 
 function parse(bytes: Buffer): Message | null {

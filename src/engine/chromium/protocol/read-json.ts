@@ -1,7 +1,7 @@
 import type { Pieces } from '../../../base/turns.js';
 
-/** Bytes that are read at once: some milliseconds. */
-const PIECE = 128 * 1024;
+/** Bytes that are read at once: about a millisecond. */
+const PIECE = 64 * 1024;
 
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
@@ -11,72 +11,98 @@ const BRACKET = 0x5b;
 const isOpening = (byte: number) => byte === BRACKET || byte === 0x7b;
 const isClosing = (byte: number) => byte === 0x5d || byte === 0x7d;
 
-/** Where the text that begins at `at` ends: at its closing quote. A quote inside is escaped. */
+/** Where the text that begins at `at` ends: at its closing quote. A quote inside is escaped. -1 when it goes on. */
 export function endOfText(bytes: Buffer, at: number): number {
-  for (let end = bytes.indexOf(QUOTE, at); ; end = bytes.indexOf(QUOTE, end + 1)) {
-    if (end < 0) throw new SyntaxError('Unterminated string in JSON');
+  for (let end = bytes.indexOf(QUOTE, at); end >= 0; end = bytes.indexOf(QUOTE, end + 1)) {
     let escapes = 0;
     while (bytes[end - 1 - escapes] === BACKSLASH) escapes += 1;
     if (escapes % 2 === 0) return end;
   }
+  return -1;
 }
 
 /**
  * Reads a long JSON text as `JSON.parse` does, in pieces: that reads each piece, and lists and records that are longer than
- * one are put together from them. Takes texts without blanks between their parts, as Chromium writes them.
+ * one are put together from them. Takes texts without blanks between their parts, as Chromium writes them. Empties the list
+ * of buffers as it goes: to give back the memory of a large answer at once takes long, too.
  */
-export function* readJsonInPieces(bytes: Buffer): Pieces<unknown> {
+export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
+  buffers.reverse();
+  let bytes: Buffer = Buffer.alloc(0);
   let at = 0;
   const parse = (text: string): unknown => JSON.parse(text);
-  const textTo = (end: number) => bytes.toString('utf8', at, end);
+  const textTo = (length: number) => bytes.toString('utf8', at, at + length);
 
-  /** Where the members that begin here end, as many as make a piece: at a comma or a closing bracket. 0 for a longer one. */
-  const endOfMembers = (isOne: boolean): number => {
+  /** Whether there is a byte so far ahead. Takes on as much again as is left, so that a long text is copied only a few times. */
+  const reaches = (ahead: number): boolean => {
+    while (at + ahead >= bytes.length && buffers.length) {
+      const open: Buffer[] = [bytes.subarray(at)];
+      for (let wanted = Math.max(open[0]!.length, PIECE); wanted > 0 && buffers.length; wanted -= open.at(-1)!.length) {
+        open.push(buffers.pop()!);
+      }
+      bytes = Buffer.concat(open);
+      at = 0;
+    }
+    return at + ahead < bytes.length;
+  };
+
+  /** How far ahead the text ends whose first letter is so far ahead. */
+  const closingQuote = (ahead: number): number => {
+    for (;;) {
+      const end = endOfText(bytes, at + ahead);
+      if (end >= 0) return end - at;
+      if (!reaches(bytes.length - at)) throw new SyntaxError('Unterminated string in JSON');
+    }
+  };
+
+  /** How long the members that begin here are, as many as make a piece: up to a comma or a closing bracket. 0 for a longer one. */
+  const lengthOfMembers = (isOne: boolean): number => {
     let depth = 0;
     let found = 0;
-    for (let place = at; place < bytes.length; place++) {
-      const byte = bytes[place]!;
-      if (byte === QUOTE) place = endOfText(bytes, place + 1);
+    let ahead = 0;
+    for (; reaches(ahead); ahead++) {
+      const byte = bytes[at + ahead]!;
+      if (byte === QUOTE) ahead = closingQuote(ahead + 1);
       else if (isOpening(byte)) depth += 1;
       else if (isClosing(byte)) {
-        if (!depth) return place;
+        if (!depth) return ahead;
         depth -= 1;
       } else if (byte === COMMA && !depth) {
-        found = place;
+        found = ahead;
         if (isOne) return found;
       }
-      if (place - at > PIECE) return found;
+      if (ahead > PIECE) return found;
     }
-    return bytes.length;
+    return ahead;
   };
 
   /** Goes on to the next member. */
   const isLast = (): boolean => {
-    const byte = bytes[at++]!;
+    const byte = reaches(0) ? bytes[at]! : 0;
+    at += 1;
     if (byte !== COMMA && !isClosing(byte)) throw new SyntaxError('Unexpected end of JSON input');
     return byte !== COMMA;
   };
 
   function* value(): Pieces<unknown> {
-    const first = bytes[at]!;
-    const end = endOfMembers(true) || (isOpening(first) ? 0 : endOfText(bytes, at + 1) + 1);
-    if (end) {
-      const read = parse(textTo(end));
-      at = end;
+    const length = lengthOfMembers(true) || (isOpening(bytes[at]!) ? 0 : closingQuote(1) + 1);
+    if (length) {
+      const read = parse(textTo(length));
+      at += length;
       yield;
       return read;
     }
     at += 1;
-    return first === BRACKET ? yield* list() : yield* record();
+    return bytes[at - 1] === BRACKET ? yield* list() : yield* record();
   }
 
   function* list(): Pieces<unknown[]> {
     const members: unknown[] = [];
     for (;;) {
-      const end = endOfMembers(false);
-      if (end) {
-        for (const member of parse(`[${textTo(end)}]`) as unknown[]) members.push(member);
-        at = end;
+      const length = lengthOfMembers(false);
+      if (length) {
+        for (const member of parse(`[${textTo(length)}]`) as unknown[]) members.push(member);
+        at += length;
         yield;
       } else members.push(yield* value());
       if (isLast()) return members;
@@ -86,9 +112,10 @@ export function* readJsonInPieces(bytes: Buffer): Pieces<unknown> {
   function* record(): Pieces<Record<string, unknown>> {
     const members: [string, unknown][] = [];
     for (;;) {
-      const end = endOfText(bytes, at + 1) + 1;
-      const name = parse(textTo(end)) as string;
-      at = end + 1;
+      reaches(1);
+      const length = closingQuote(1) + 1;
+      const name = parse(textTo(length)) as string;
+      at += length + 1;
       members.push([name, yield* value()]);
       // Never sets a prototype, whatever a page calls its members.
       if (isLast()) return Object.fromEntries(members);

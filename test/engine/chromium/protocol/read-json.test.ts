@@ -6,6 +6,13 @@ import { readJsonInPieces } from '../../../../src/engine/chromium/protocol/read-
 const long = 'A "quoted", [bracketed] {text} \\ with é and 字 \\" '.repeat(10_000);
 const numbers = Array.from({ length: 200_000 }, (_, at) => at / 7);
 
+/** As they come: in buffers that end anywhere. */
+function read(text: string, size = 65_536): Generator<void, unknown, void> {
+  const bytes = Buffer.from(text);
+  const count = Math.ceil(bytes.length / size);
+  return readJsonInPieces(Array.from({ length: count }, (_, at) => bytes.subarray(at * size, (at + 1) * size)));
+}
+
 test('a long JSON text is read as it would be at once', () => {
   const cases = [
     {
@@ -24,13 +31,13 @@ test('a long JSON text is read as it would be at once', () => {
   ];
   for (const value of cases) {
     const text = JSON.stringify(value);
-    assert.equal(JSON.stringify(atOnce(readJsonInPieces(Buffer.from(text)))), text);
+    for (const size of [997, 65_536, text.length * 2]) assert.equal(JSON.stringify(atOnce(read(text, size))), text);
   }
-  const named = atOnce(readJsonInPieces(Buffer.from(`{"a":${JSON.stringify(numbers)},"__proto__":{"x":1}}`))) as object;
+  const named = atOnce(read(`{"a":${JSON.stringify(numbers)},"__proto__":{"x":1}}`)) as object;
   assert.equal(Object.getPrototypeOf(named), Object.prototype);
-  assert.throws(() => atOnce(readJsonInPieces(Buffer.from(`[${JSON.stringify(long)}`))), SyntaxError);
+  assert.throws(() => atOnce(read(`[${JSON.stringify(long)}`)), SyntaxError);
 
   let pieces = 0;
-  for (const _ of readJsonInPieces(Buffer.from(JSON.stringify(cases[0])))) pieces += 1;
+  for (const _ of read(JSON.stringify(cases[0]))) pieces += 1;
   assert.ok(pieces > 20);
 });
