@@ -50,6 +50,7 @@ export async function startEngine(
   );
   for (const [name, value] of Object.entries(options.switches ?? {})) engine.app.commandLine.appendSwitch(name, value);
   engine.app.on('window-all-closed', () => {});
+  engine.app.setPath('downloads', join(userData, 'Downloads'));
   await Promise.race([
     engine.app.whenReady(),
     exitCode.then((code) => {
