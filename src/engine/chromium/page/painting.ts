@@ -25,7 +25,14 @@ export class Painting {
    * and may be called more than once.
    */
   async during<T>(use: () => Promise<T>): Promise<T> {
-    this.#begin();
+    let hasBegun = false;
+    const begin = () => {
+      hasBegun = true;
+      this.#begin();
+    };
+    // One that is seen paints by itself, unless it is hidden or covered just now.
+    const late = this.#isOnTop ? setTimeout(begin, DRAWN_LIMIT_MS) : undefined;
+    if (!late) begin();
     const next = (session: ProtocolSession) => session.post('Page.captureScreenshot', { format: 'jpeg', quality: 1 });
     // Out of a minimised window a picture comes only with the request for the next one.
     const timer = this.#browser.window.isMinimized ? setInterval(() => this.#page.run(next), NEXT_PICTURE) : undefined;
@@ -40,7 +47,8 @@ export class Painting {
     } finally {
       this.#page.removeListener('dom-ready', ask);
       clearInterval(timer);
-      this.#end();
+      clearTimeout(late);
+      if (hasBegun) this.#end();
     }
   }
 
@@ -66,6 +74,12 @@ export class Painting {
     this.#isFilmed = on;
     if (on) this.#begin();
     else this.#end();
+  }
+
+  get #isOnTop(): boolean {
+    const { shown, level } = this.#page.surface;
+    const others = [...this.#browser.pages.values()].map(({ surface }) => surface);
+    return shown && !this.#browser.window.isMinimized && !others.some((other) => other.shown && other.level! > level!);
   }
 
   #begin(): void {

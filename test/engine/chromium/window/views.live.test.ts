@@ -64,8 +64,10 @@ test('views are shown and clicked in their order; hidden ones are neither, but c
   window.contentView.addChildView(red);
   assert.deepEqual(window.contentView.children, [clear, red]);
   assert.deepEqual(await look(), { colors: ['ff0000', 'ff0000', 'ffffff', 'ffffff'], clicks: ['160,60', '', ''] });
+  const last = redPage.capturePage();
   red.setVisible(false);
   clear.setVisible(false);
+  assert.deepEqual(await colors((await last).bytes, [10, 10]), ['ff0000']);
   assert.deepEqual(await look(), { colors: ['ffffff', 'ffffff', 'ffffff', 'ffffff'], clicks: ['', '', '210,110'] });
 
   const captured = await redPage.capturePage(undefined, { stayHidden: true });
