@@ -91,7 +91,17 @@ export function glasses(tell: (report: GlassReport | KeyReport) => void) {
     const at = Date.now() - performance.now() + event.timeStamp;
     tell({ report: 'glass', view, event: { ...place, ...facts }, at });
   };
-  const hear = (element: HTMLElement, heard: (event: MouseEvent) => void) => {
+  /** Passes on what is meant for the view: moves only while a button is held that went down here too. */
+  const hear = (view: number, element: HTMLElement, crossed: (move: MouseEvent) => void) => {
+    let isHeld = false;
+    const heard = (event: MouseEvent) => {
+      if (event.type === 'mousemove' && !(isHeld && event.buttons)) {
+        crossed(event);
+        return;
+      }
+      if (event.type !== 'wheel') isHeld = event.type !== 'mouseup';
+      passOn(view, element, event);
+    };
     for (const type of Object.keys(types)) element.addEventListener(type, heard as EventListener);
     element.addEventListener('pointerdown', ({ pointerId, pressure }) => {
       force = pressure;
@@ -103,12 +113,12 @@ export function glasses(tell: (report: GlassReport | KeyReport) => void) {
   const make = (view: number) => {
     const pane = document.createElement('div');
     let resting: ReturnType<typeof setTimeout> | undefined;
-    hear(pane, (event) => {
-      clearTimeout(resting);
-      if (event.type !== 'mousemove' || event.buttons) passOn(view, pane, event);
-      else resting = setTimeout(() => tell({ report: 'glass', view, event: null, at: Date.now() }), rest);
+    const moves = () => clearTimeout(resting);
+    hear(view, pane, ({ buttons }) => {
+      moves();
+      if (!buttons) resting = setTimeout(() => tell({ report: 'glass', view, event: null, at: Date.now() }), rest);
     });
-    pane.addEventListener('pointerleave', () => clearTimeout(resting));
+    for (const type of ['pointerdown', 'pointerleave']) pane.addEventListener(type, moves);
     return pane;
   };
 
@@ -129,13 +139,8 @@ export function glasses(tell: (report: GlassReport | KeyReport) => void) {
      * page, and hands this page what is meant for any of them.
      */
     catchStrays(view: number, frame: HTMLElement) {
-      let isHeld = false;
-      hear(frame, (event) => {
-        // This page also hears of each pointer that goes from one view into another, which finds its way by itself.
-        if (event.type === 'mousemove' && !(isHeld && event.buttons)) return;
-        if (event.type !== 'wheel') isHeld = event.type !== 'mouseup';
-        passOn(view, frame, event);
-      });
+      // This page also hears of each pointer that goes from one view into another, which finds its way by itself.
+      hear(view, frame, () => {});
     },
     raise(view: number, frame: HTMLElement) {
       if (panes.has(view)) return;

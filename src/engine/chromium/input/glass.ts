@@ -5,6 +5,11 @@ import type { Host } from '../host/host.js';
 import type { Page } from '../page/page.js';
 import { CLIENT_PRESSURE } from './client-input.js';
 
+interface Place {
+  x: number;
+  y: number;
+}
+
 /** A client that has held a mouse button for so long without a move, in milliseconds, has forgotten it. */
 const LONGEST_HOLD = 10_000;
 /** What the page sees of a press so long after it, in milliseconds, is another one. Keys wait no longer for it either. */
@@ -25,6 +30,8 @@ export class Glass {
   #delivered: Promise<unknown> = Promise.resolve();
   /** When the person last let go of a button in the page itself. */
   #releasedAt = 0;
+  /** How far from the pointer's place the page last saw it. If that stays, the window's measures are not what they seem. */
+  #missing: Place = { x: 0, y: 0 };
 
   constructor(page: Page, host: Host) {
     this.#page = page;
@@ -81,6 +88,21 @@ export class Glass {
   /** Keys would overtake the press that they follow. */
   type(event: Protocol.Input.DispatchKeyEventRequest): void {
     this.#delivered.then(() => this.#page.run((session) => session.post('Input.dispatchKeyEvent', event)));
+  }
+
+  /**
+   * Below other views Chromium asks the host page whom the pointer meets. Moves that come meanwhile become one, which has
+   * the place of the first in the page and that of the last in the window: the pointer has stopped short, and goes on.
+   */
+  restSeen(seen: Place, inWindow: Place, isSelecting: boolean): void {
+    const zoom = this.#page.getZoomFactor();
+    const before = this.#missing;
+    const missing = { x: inWindow.x - seen.x * zoom, y: inWindow.y - seen.y * zoom };
+    this.#missing = missing;
+    const isFar = ({ x, y }: Place) => Math.hypot(missing.x - x, missing.y - y) >= 2;
+    if (!isFar({ x: 0, y: 0 }) || !isFar(before)) return;
+    const held = isSelecting ? ({ button: 'left', buttons: 1 } as const) : {};
+    this.#passOn({ type: 'mouseMoved', ...inWindow, modifiers: 0, ...held });
   }
 
   #passOn(event: GlassEvent): void {

@@ -7,12 +7,22 @@ export type InputReport =
   | { report: 'press'; at: number; opensList: boolean }
   /** It is up again. */
   | { report: 'release'; at: number }
+  /** The pointer has come to a stop, and the page takes it to be at the place that it has seen. */
+  | { report: 'rest'; seen: { x: number; y: number }; place: PlaceInWindow; isSelecting: boolean }
   /** The page gets a key, other than Shift and its like, or an input method has begun or ended a word. */
   | { report: 'typing'; key: string; isComposing: boolean; at: number }
   /** A key is up again that went down before this document was there. */
   | { report: 'key-release'; key: string }
   /** The shell can want this key, so the page does not get it yet. */
   | { report: 'key'; input: KeyInput; code: string; keyCode: number };
+
+/** In the whole window of the given size, title bar included. */
+export interface PlaceInWindow {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
 
 /** Tells what is done in a frame. The presses of the page's protocol client have a pressure of their own. */
 export function watchInput(tell: (report: InputReport) => void, clientPressure: number): void {
@@ -28,6 +38,29 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
     },
     true,
   );
+  /** A pointer that stays so long, in milliseconds, has come to a stop. */
+  const pause = 50;
+  let resting: ReturnType<typeof setTimeout> | undefined;
+  /** Whether the button that is down marks text. Any other could begin a drag, which has to be the person's own. */
+  let isSelecting = false;
+  const follow = (event: MouseEvent) => {
+    clearTimeout(resting);
+    const { type, isTrusted, buttons, clientX: x, clientY: y } = event;
+    if (type === 'mousedown' || !buttons) isSelecting = false;
+    if (type !== 'mousemove' || !isTrusted || (buttons && !isSelecting)) return;
+    const place = { x: event.screenX - screenX, y: event.screenY - screenY, width: outerWidth, height: outerHeight };
+    resting = setTimeout(() => tell({ report: 'rest', seen: { x, y }, place, isSelecting }), pause);
+  };
+  if (self === top) {
+    for (const type of ['mousemove', 'mousedown', 'mouseup'] as const) addEventListener(type, follow, true);
+    addEventListener(
+      'selectstart',
+      ({ isTrusted }) => {
+        isSelecting = isTrusted;
+      },
+      true,
+    );
+  }
   let isDragging = false;
   const release = (event: Event) => {
     if (event.isTrusted && !isDragging) tell({ report: 'release', at: at(event) });

@@ -1,6 +1,7 @@
 import type { Browser } from '../browser.js';
 import { releaseOf } from '../input/client-input.js';
 import { askAboutKey } from '../input/held-keys.js';
+import type { PlaceInWindow } from '../input/watch-input.page.js';
 import { toOuter } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { createCancellableEvent, createEvent } from '../protocol/emitter.js';
@@ -34,6 +35,15 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     if (!isKnown && page.input.isNewDocument) tellUserInput(page, 'press');
     page.input.glass.releaseSeen(report.at);
     if (browser.keyboard.owner === page) browser.keyboard.released();
+  } else if (report.report === 'rest') {
+    // Only the window's own page lies below others.
+    if (page.surface.fills)
+      placeInHost(browser, report.place).then(
+        (place) => page.input.glass.restSeen(report.seen, place, report.isSelecting),
+        () => {
+          // The window has gone, and its pointer with it.
+        },
+      );
   } else if (report.report === 'typing') {
     if (page.input.keys.take(report.key)) return;
     if (browser.keyboard.owner === page) browser.keyboard.heard(report);
@@ -56,15 +66,20 @@ export function tellUserInput(page: Page, kind: 'press' | 'key'): void {
   if (event.defaultPrevented) page.input.claim();
 }
 
+/** The window's border is alike on all sides but the upper one, where the title bar is. */
+async function placeInHost({ host }: Browser, place: PlaceInWindow): Promise<{ x: number; y: number }> {
+  const { width, height } = (await host.ask('size')) as { width: number; height: number };
+  const border = (place.width - width) / 2;
+  return { x: place.x - border, y: place.y - (place.height - height - border) };
+}
+
 /** The frame in question knows its place on the screen, but not in the page. */
 async function askForMenu(
   page: Page,
   browser: Browser,
   { facts, place }: Extract<WorldReport, { report: 'menu' }>,
 ): Promise<void> {
-  const { width, height } = (await browser.host.ask('size')) as { width: number; height: number };
-  const border = (place.width - width) / 2;
-  const pointer = { x: place.x - border, y: place.y - (place.height - height - border) };
+  const pointer = await placeInHost(browser, place);
   browser.pointer = pointer;
   const origin = page.surface.fills ? { x: 0, y: 0 } : page.surface.bounds;
   const x = Math.round((pointer.x - origin.x) / page.getZoomFactor());

@@ -1,13 +1,12 @@
 import type { ContextMenuFacts } from '../../contract.js';
-import type { InputReport, watchInput as watch } from '../input/watch-input.page.js';
+import type { InputReport, PlaceInWindow, watchInput as watch } from '../input/watch-input.page.js';
 
 /** What the engine's own world in each frame tells. */
 export type WorldReport =
   | InputReport
   | { report: 'title'; title: string }
   | { report: 'icons'; urls: string[] }
-  /** `place` is where in the whole window of the given size, title bar included. */
-  | { report: 'menu'; facts: ContextMenuFacts; place: { x: number; y: number; width: number; height: number } };
+  | { report: 'menu'; facts: ContextMenuFacts; place: PlaceInWindow };
 
 /** Runs in an isolated world of every frame, before the page's scripts, which can neither see nor stop it. */
 export function pageWorld(binding: string, filesHost: string, watchInput: typeof watch, clientPressure: number): void {

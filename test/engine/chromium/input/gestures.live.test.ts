@@ -1,7 +1,8 @@
 // A person uses the mouse while two agents click, drag and scroll, one of them in a tab that nobody sees.
 // SCENE_GESTURES=100 SCENE_RUNS=10 makes it long, SCENE_SEED repeats a run: node scripts/test.mjs gestures.live
 import assert from 'node:assert/strict';
-import { after, before, describe, test } from 'node:test';
+import { after, before, describe, mock, test } from 'node:test';
+import { Host } from '../../../../src/engine/chromium/host/host.js';
 import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
 import { missing, startDisplay, type VirtualDisplay } from '../../../harness/display.js';
 import { addView, load, startEngine, type TestEngine } from '../../../harness/engine.js';
@@ -15,10 +16,6 @@ import { click, mouse, type Place } from './client.js';
 const GESTURES = Number(process.env.SCENE_GESTURES ?? 8);
 const RUNS = Number(process.env.SCENE_RUNS ?? 1);
 const SEED = Number(process.env.SCENE_SEED ?? 1);
-
-// Below other views Chromium asks the engine's own page whom the pointer meets. Moves that come meanwhile are merged into
-// one, which has the time of the last but the place of the first.
-const todo = 'on a busy machine the pointer of the person can stop short until it moves again';
 
 const HEAD = `<!doctype html><style>
   * { position: absolute; margin: 0; box-sizing: border-box } head { display: none }
@@ -74,14 +71,17 @@ describe('in a real window', { skip: missing('Xvfb', 'openbox', 'xdotool') }, ()
   let engine: TestEngine;
   let window: BrowserWindow;
   let person: Person;
+  let host: Host;
 
   before(async () => {
     display = await startDisplay({ windowManager: true });
     site = await startSite({ '/person': PERSONS, '/agent': AGENTS });
+    const { mock: opened } = mock.method(Host, 'open');
     engine = await startEngine({ display: display.name });
     window = new engine.BrowserWindow({ show: true, x: 20, y: 20, width: 1000, height: 600 });
     await load(window.webContents, site.url('/person'));
     person = await sitDownAt(window);
+    host = await opened.calls[0]!.result!;
   });
   after(async () => {
     await person.leave();
@@ -106,11 +106,12 @@ describe('in a real window', { skip: missing('Xvfb', 'openbox', 'xdotool') }, ()
         await person.button(true);
         await pause(40);
         await person.move(to, 12);
-        await pause(40);
+        const word = await own.executeJavaScript(`document.querySelector('p').textContent.slice(
+          document.caretPositionFromPoint(${from}, 10).offset, document.caretPositionFromPoint(${to}, 12).offset)`);
+        const selected = () => own.executeJavaScript('String(getSelection())');
+        await until(`the selection of ${word}`, async () => (await selected()) === word, selected);
         await person.button(false);
-        const word = `document.querySelector('p').textContent.slice(
-          document.caretPositionFromPoint(${from}, 10).offset, document.caretPositionFromPoint(${to}, 12).offset)`;
-        return `select ${await own.executeJavaScript(word)}`;
+        return `select ${word}`;
       },
       async () => {
         // Over the agent's tab, as people do who look where they are going.
@@ -157,8 +158,24 @@ describe('in a real window', { skip: missing('Xvfb', 'openbox', 'xdotool') }, ()
     ];
   }
 
+  test("the person's pointer gets to where it stops, also while the engine's own page is busy", async () => {
+    const { webContents: own } = window;
+    const { page } = addView(engine, window, [500, 0, 500, 600]);
+    await load(page, site.url('/agent'));
+    await engine.test.picture(window);
+    await person.move(10, 400);
+    const last = () => own.executeJavaScript('seen.at(-1)');
+    await until('the pointer to arrive', async () => (await last()) === 'mousemove 10 400', last);
+    const expression = '{ const end = Date.now() + 500; while (Date.now() < end); }';
+    const busy = host.session.send('Runtime.evaluate', { expression });
+    await person.move(50, 135);
+    await busy;
+    await until('the menu to open', () => own.executeJavaScript('!menu.hidden'));
+    page.close();
+  });
+
   for (let run = 0; run < RUNS; run++) {
-    test(`everybody uses the mouse in a page of their own, with seed ${SEED + run}`, { todo }, async () => {
+    test(`everybody uses the mouse in a page of their own, with seed ${SEED + run}`, async () => {
       const random = randomOf(SEED + run);
       const { webContents: own } = window;
       await load(own, site.url('/person'));
