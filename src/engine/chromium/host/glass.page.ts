@@ -19,8 +19,9 @@ export interface GlassEvent {
   button?: 'left' | 'middle' | 'right';
   buttons?: number;
   clickCount?: number;
-  /** Tells the presses of protocol clients from the person's. */
   force?: number;
+  /** Tells protocol clients from the person. */
+  tangentialPressure?: number;
   deltaX?: number;
   deltaY?: number;
 }
@@ -70,12 +71,12 @@ export function glasses(tell: (report: GlassReport | KeyReport) => void) {
   addEventListener('keydown', passKeyOn, true);
   addEventListener('keyup', passKeyOn, true);
 
-  let force = 0;
+  let pressure = { force: 0, tangentialPressure: 0 };
   const passOn = (view: number, element: HTMLElement, event: MouseEvent) => {
     // The keyboard is to go where the press does, not into this page.
     event.preventDefault();
-    // So every mouse presses. After a press of a protocol client the person's keys stay where they were.
-    if (event.type === 'mousedown') awaited = force === 0.5 ? view : null;
+    // After a press of a protocol client the person's keys stay where they were.
+    if (event.type === 'mousedown') awaited = pressure.tangentialPressure ? null : view;
     const { left, top } = element.getBoundingClientRect();
     const { buttons, detail } = event;
     const { deltaX, deltaY } = event as WheelEvent;
@@ -87,7 +88,7 @@ export function glasses(tell: (report: GlassReport | KeyReport) => void) {
       modifiers: modifiersOf(event),
     };
     const button = (['left', 'middle', 'right'] as const)[event.button] ?? 'left';
-    const facts = event.type === 'wheel' ? { deltaX, deltaY } : { button, buttons, clickCount: detail, force };
+    const facts = event.type === 'wheel' ? { deltaX, deltaY } : { button, buttons, clickCount: detail, ...pressure };
     const at = Date.now() - performance.now() + event.timeStamp;
     tell({ report: 'glass', view, event: { ...place, ...facts }, at });
   };
@@ -103,10 +104,12 @@ export function glasses(tell: (report: GlassReport | KeyReport) => void) {
       passOn(view, element, event);
     };
     for (const type of Object.keys(types)) element.addEventListener(type, heard as EventListener);
-    element.addEventListener('pointerdown', ({ pointerId, pressure }) => {
-      force = pressure;
-      element.setPointerCapture(pointerId);
-    });
+    element.addEventListener('pointerdown', ({ pointerId }) => element.setPointerCapture(pointerId));
+    for (const type of ['pointerdown', 'pointerup'] as const) {
+      element.addEventListener(type, ({ pressure: force, tangentialPressure }) => {
+        pressure = { force, tangentialPressure };
+      });
+    }
     element.addEventListener('contextmenu', (event) => event.preventDefault());
   };
 

@@ -79,7 +79,9 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       };
       tell({ report: 'loadabort', view, url, isTopLevel, code, reason });
     });
-    frame.addEventListener('pointerdown', ({ pressure }) => tell({ report: 'missed', view, input: 'press', pressure }));
+    frame.addEventListener('pointerdown', ({ tangentialPressure: pressure }) =>
+      tell({ report: 'missed', view, input: 'press', pressure }),
+    );
     frame.addEventListener('keydown', () => tell({ report: 'missed', view, input: 'key' }));
     // Chromium would open a menu of its own beside the shell's.
     frame.contextMenus.addEventListener('show', (event) => event.preventDefault());

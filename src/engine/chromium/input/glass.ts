@@ -50,10 +50,6 @@ export class Glass {
     await this.#raised;
   }
 
-  get isHeld(): boolean {
-    return this.#holding !== undefined;
-  }
-
   /** Whether the client holds a mouse button down. */
   holds(on: boolean): void {
     clearTimeout(this.#holding);
@@ -68,7 +64,7 @@ export class Glass {
       if (!this.#holding) this.#lift();
       return;
     }
-    if (event.type === 'mousePressed' && event.force !== CLIENT_PRESSURE) this.#pressed = report;
+    if (event.type === 'mousePressed' && event.tangentialPressure !== CLIENT_PRESSURE) this.#pressed = report;
     this.#passOn(event);
     if (event.type === 'mouseWheel' || event.type === 'mouseReleased') this.#lift();
   }

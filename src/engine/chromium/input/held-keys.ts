@@ -30,6 +30,9 @@ export async function askAboutKey(
     windowsVirtualKeyCode: keyCode,
     modifiers: Number(alt) + 2 * Number(control) + 4 * Number(meta) + 8 * Number(shift),
   });
-  if (isClients) page.input.keys.sent(key, answer, () => session.send('Runtime.evaluate', { expression: '0' }));
+  if (isClients)
+    page.input.keys.sent({ key, isRelease: false }, answer, () =>
+      session.send('Runtime.evaluate', { expression: '0' }),
+    );
   await answer;
 }

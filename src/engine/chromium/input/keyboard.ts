@@ -32,7 +32,9 @@ export class Keyboard {
   readonly #browser: Browser;
   /** When it moved last, by the system's clock, as the next times are. */
   #movedAt = 0;
-  #lastKey: { name: string; at: number; page: Page | null } = { name: '', at: 0, page: null };
+  #typedAt = 0;
+  /** By code, as a key can go up with another name. */
+  readonly #lastPresses = new Map<string, { at: number; pageId: number | undefined }>();
   #isComposing = false;
   #composedAt = 0;
   /** Whether the person holds a mouse button: a press by protocol would spoil a drag and drop that begins just then. */
@@ -98,8 +100,9 @@ export class Keyboard {
   }
 
   /** The person has pressed a key, or an input method has begun or ended a word. */
-  heard({ key, isComposing, at }: { key: string; isComposing: boolean; at: number }): void {
-    this.#lastKey = { name: key, at, page: this.owner };
+  heard({ code, isComposing, at }: { code: string; isComposing: boolean; at: number }): void {
+    this.#typedAt = at;
+    this.#lastPresses.set(code, { at, pageId: this.owner?.id });
     this.#actedAt = at;
     this.#isComposing = isComposing;
     if (isComposing) this.#composedAt = at;
@@ -107,9 +110,9 @@ export class Keyboard {
   }
 
   /** Whether the key that goes up in the page went down in another. */
-  comesFromElsewhere(key: string, page: Page): boolean {
-    const last = this.#lastKey;
-    return key === last.name && page !== last.page && Date.now() - last.at < LONGEST_PRESS;
+  comesFromElsewhere(code: string, page: Page): boolean {
+    const press = this.#lastPresses.get(code);
+    return press !== undefined && press.pageId !== page.id && Date.now() - press.at < LONGEST_PRESS;
   }
 
   /** The person has pressed a mouse button. The news of it may arrive after the keyboard was lent, or given elsewhere. */
@@ -161,7 +164,7 @@ export class Keyboard {
 
   /** Nobody presses two keys at once, so the moment after one is safe, if its news comes in time. */
   async #afterKey<R>(owner: Page, send: () => R): Promise<R> {
-    const pause = () => Date.now() - this.#lastKey.at;
+    const pause = () => Date.now() - this.#typedAt;
     for (;;) {
       if (pause() > PAUSE) await this.#calm(owner);
       if (pause() > PAUSE) return send();

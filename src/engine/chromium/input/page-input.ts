@@ -6,7 +6,7 @@ import type { Page } from '../page/page.js';
 import { nextFrameDrawn } from '../page/painting.page.js';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluate, evaluateApart } from '../protocol/page-script.js';
-import { CLIENT_PRESSURE, ClientKeys, releaseOf } from './client-input.js';
+import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
 import { Glass } from './glass.js';
 import type { Keyboard } from './keyboard.js';
 
@@ -39,8 +39,6 @@ export class PageInput {
   /** How often the person has taken the page. */
   #claims = 0;
   #documentBegan = 0;
-  /** Buttons that the client lets go of, until the page has told of it. */
-  #releasing = 0;
   readonly #unanswered = new Set<(result: unknown) => void>();
   #sent: Promise<unknown> = Promise.resolve();
   #keysDone: Promise<unknown> = Promise.resolve();
@@ -68,10 +66,6 @@ export class PageInput {
    */
   get isNewDocument(): boolean {
     return Date.now() - this.#documentBegan < LONGEST_PRESS;
-  }
-
-  get isClientPressing(): boolean {
-    return this.glass.isHeld || this.#releasing > 0;
   }
 
   /** The page's focus has moved, within its own process (null) or into a frame of another. */
@@ -190,10 +184,10 @@ export class PageInput {
     });
     const isRelease = params.type === 'keyUp';
     if (!isRelease && params.type !== 'keyDown' && params.type !== 'rawKeyDown') return { answer };
-    const key = String(params.key);
+    const key = String(params.key ?? '');
     // Nobody is interested in releases in other documents.
     const heard = () => (isRelease && !this.isNewDocument ? Promise.resolve() : this.#hearAll(frame));
-    this.keys.sent(isRelease ? releaseOf(key) : key, answer, heard);
+    this.keys.sent({ key, isRelease }, answer, heard);
     if (isRelease || key !== 'Tab' || !this.#page.inputFocus.hasForeignFrames) return { answer };
     // It may have led into a frame that takes the next key.
     const told = new Promise<void>((resolve) => {
@@ -229,15 +223,7 @@ export class PageInput {
       return lent;
     }
     const answer = command();
-    if (endsPress(params)) {
-      answer.then(release, release);
-      this.#releasing += 1;
-      const heard = () =>
-        this.#hearAll().then(() => {
-          this.#releasing -= 1;
-        });
-      answer.then(heard, heard);
-    }
+    if (endsPress(params)) answer.then(release, release);
     return { answer };
   }
 }
@@ -258,7 +244,8 @@ function endsPress({ type }: Params): boolean {
 }
 
 function markedAsClients(method: string, params: Params): Params {
-  const marked = { force: CLIENT_PRESSURE };
+  // The one is that of every mouse.
+  const marked = { force: 0.5, tangentialPressure: CLIENT_PRESSURE };
   if (method === 'Input.dispatchMouseEvent') return { ...params, ...marked };
   if (method !== 'Input.dispatchTouchEvent') return params;
   return { ...params, touchPoints: (params.touchPoints as object[]).map((point) => ({ ...point, ...marked })) };

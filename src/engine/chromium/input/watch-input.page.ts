@@ -10,9 +10,9 @@ export type InputReport =
   /** The pointer has come to a stop, and the page takes it to be at the place that it has seen. */
   | { report: 'rest'; seen: { x: number; y: number }; place: PlaceInWindow; isSelecting: boolean }
   /** The page gets a key, other than Shift and its like, or an input method has begun or ended a word. */
-  | { report: 'typing'; key: string; isComposing: boolean; at: number }
-  /** A key is up again that went down before this document was there. */
-  | { report: 'key-release'; key: string }
+  | { report: 'typing'; key: string; code: string; isComposing: boolean; at: number }
+  /** A key is up again that did not go down in this document. */
+  | { report: 'key-release'; key: string; code: string }
   /** The shell can want this key, so the page does not get it yet. */
   | { report: 'key'; input: KeyInput; code: string; keyCode: number };
 
@@ -29,11 +29,16 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
   // Its time stamp alone would stand still while the computer sleeps.
   const at = (event: Event) => Date.now() - performance.now() + event.timeStamp;
 
+  const isClients = (event: PointerEvent) => event.tangentialPressure === clientPressure;
+  let isClientsPress = false;
+
   addEventListener('focus', () => tell({ report: 'focus' }), true);
   addEventListener(
     'pointerdown',
     (event) => {
-      if (!event.isTrusted || event.pressure === clientPressure) return;
+      if (!event.isTrusted) return;
+      isClientsPress = isClients(event);
+      if (isClientsPress) return;
       tell({ report: 'press', at: at(event), opensList: event.composedPath()[0] instanceof HTMLSelectElement });
     },
     true,
@@ -62,8 +67,10 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
     );
   }
   let isDragging = false;
-  const release = (event: Event) => {
-    if (event.isTrusted && !isDragging) tell({ report: 'release', at: at(event) });
+  const release = (event: MouseEvent) => {
+    // Only a button that simply goes up has its own pressure.
+    const isPersons = event.type === 'pointerup' ? !isClients(event as PointerEvent) : !isClientsPress;
+    if (event.isTrusted && !isDragging && isPersons) tell({ report: 'release', at: at(event) });
   };
   addEventListener('pointerup', release, true);
   // A drag and drop ends the pointer's events, but the button stays down.
@@ -83,8 +90,8 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
     },
     true,
   );
-  const tellTyping = (event: Event, key: string, isComposing: boolean) =>
-    tell({ report: 'typing', key, isComposing, at: at(event) });
+  const tellTyping = (event: Event, key: string, isComposing: boolean, code = '') =>
+    tell({ report: 'typing', key, code, isComposing, at: at(event) });
   /** An input method has taken a key, with which a word may begin a little later. */
   let isTaken = false;
   addEventListener('compositionstart', (event) => tellTyping(event, event.type, true), true);
@@ -119,7 +126,7 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
       const isWanted = key === 'F12' || ((control || meta) && 'wi0+=-'.includes(key.toLowerCase()));
       if (!isWanted || isLetThrough(event)) {
         isTaken = keyCode === 229;
-        tellTyping(event, key, event.isComposing || isTaken);
+        tellTyping(event, key, event.isComposing || isTaken, code);
         return;
       }
       event.preventDefault();
@@ -133,7 +140,7 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
     'keyup',
     (event) => {
       if (event.isTrusted && !isModifier(event) && !held.delete(event.code)) {
-        tell({ report: 'key-release', key: event.key });
+        tell({ report: 'key-release', key: event.key, code: event.code });
       }
     },
     true,

@@ -1,5 +1,4 @@
 import type { Browser } from '../browser.js';
-import { releaseOf } from '../input/client-input.js';
 import { askAboutKey } from '../input/held-keys.js';
 import type { PlaceInWindow } from '../input/watch-input.page.js';
 import { toOuter } from '../protocol/addresses.js';
@@ -31,8 +30,7 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     browser.keyboard.pressed(page, report);
     tellUserInput(page, 'press');
   } else if (report.report === 'release') {
-    const isKnown = page.input.isClientPressing || browser.keyboard.isHeld;
-    if (!isKnown && page.input.isNewDocument) tellUserInput(page, 'press');
+    if (!browser.keyboard.isHeld && page.input.isNewDocument) tellUserInput(page, 'press');
     page.input.glass.releaseSeen(report.at);
     if (browser.keyboard.owner === page) browser.keyboard.released();
   } else if (report.report === 'rest') {
@@ -49,8 +47,7 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     if (browser.keyboard.owner === page) browser.keyboard.heard(report);
     tellUserInput(page, 'key');
   } else if (report.report === 'key-release') {
-    const isKnown =
-      page.input.keys.take(releaseOf(report.key)) || browser.keyboard.comesFromElsewhere(report.key, page);
+    const isKnown = page.input.keys.take(report.key, true) || browser.keyboard.comesFromElsewhere(report.code, page);
     if (!isKnown && page.input.isNewDocument) tellUserInput(page, 'key');
   } else {
     askAboutKey(page, report, source).catch(() => {

@@ -193,7 +193,8 @@ test('what the person presses while one page gives way to the next is told, and 
   await engine.test.clickAt(window, 300 + FIELD.x, FIELD.y);
   const told: string[] = [];
   page.on('user-input', (_event, kind) => told.push(kind));
-  const inClient = { key: 'Escape', windowsVirtualKeyCode: 27 };
+  // Not every client names its keys.
+  const inClient = { windowsVirtualKeyCode: 27 };
   const acts: Record<string, (isThere: Promise<unknown>) => Promise<unknown>> = {
     async press(isThere) {
       // Chromium may not answer for the document that goes.
@@ -212,6 +213,11 @@ test('what the person presses while one page gives way to the next is told, and 
       await isThere;
       await Promise.all([pressed, page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyUp', ...inClient })]);
     },
+    async 'touch of the client'(isThere) {
+      const touch = (type: string, ...touchPoints: object[]) =>
+        page.debugger.sendCommand('Input.dispatchTouchEvent', { type, touchPoints });
+      await Promise.all([touch('touchStart', FIELD), touch('touchEnd'), isThere]);
+    },
   };
   for (const [name, act] of Object.entries(acts)) {
     for (let moment = 0; moment < 30; moment += 3) {
@@ -226,6 +232,25 @@ test('what the person presses while one page gives way to the next is told, and 
       assert.deepEqual(new Set(told), new Set(name.includes('client') ? [] : [name]), `${name} after ${moment} ms`);
     }
   }
+  page.close();
+});
+
+test('keys that the person pressed elsewhere are not told when they go up in a new page', async () => {
+  const page = await open('/form');
+  const { webContents: own } = window;
+  await engine.test.clickAt(window, FIELD.x, FIELD.y);
+  await own.executeJavaScript('field.value = ""');
+  const told: string[] = [];
+  page.on('user-input', (_event, kind) => told.push(kind));
+  const moved = (async () => {
+    await until('both letters', async () => String(await own.executeJavaScript('field.value')).length === 2);
+    await load(page, site.url('/form'));
+    page.focus();
+    await until('the page to have the keyboard', () => page.executeJavaScript('document.hasFocus()'));
+  })();
+  await Promise.all(['a', 'b'].map((key) => engine.test.press(window, key, moved)));
+  await until('both to go up', () => page.executeJavaScript('seen.filter((type) => type === "keyup").length === 2'));
+  assert.deepEqual(told, []);
   page.close();
 });
 
