@@ -1,7 +1,7 @@
 // `npm run bench`: the ratios that the project watches, one line each. Words after the command pick benches by name.
 import { join } from 'node:path';
 import { build, compiledTests } from './build.mjs';
-import { main, root, setup, step } from './setup.mjs';
+import { main, root, SHELL_OPTIONS, setup, step } from './setup.mjs';
 
 main(() => {
   // Observations would write into the developer's own Quor home, which takes time too.
@@ -11,6 +11,6 @@ main(() => {
   const runner = join(root, 'dist', 'test', 'bench', 'main.js');
   // Each in a process of its own, so that none measures what another has left behind.
   for (const bench of compiledTests('.bench.js', process.argv.slice(2))) {
-    step(process.execPath, ['--enable-source-maps', '--expose-gc', runner, bench], { shell: false });
+    step(process.execPath, [...SHELL_OPTIONS, '--expose-gc', runner, bench], { shell: false });
   }
 });

@@ -7,6 +7,12 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
+/**
+ * For Node when it runs the shell. New objects get little room, in megabytes: the whole shell stands still while it is
+ * cleared, some milliseconds instead of twenty and more.
+ */
+export const SHELL_OPTIONS = ['--enable-source-maps', '--max-semi-space-size=4'];
+
 const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
 const PYTHON_NAMES = ['python3', 'python3.13', 'python3.12', 'python3.11', 'python'];
 

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { build } from './build.mjs';
-import { main, root, setup } from './setup.mjs';
+import { main, root, SHELL_OPTIONS, setup } from './setup.mjs';
 
 main(() => {
   setup();
@@ -14,7 +14,7 @@ main(() => {
   };
   const shell = spawn(
     process.execPath,
-    ['--enable-source-maps', join(root, 'dist', 'src', 'main.js'), ...process.argv.slice(2)],
+    [...SHELL_OPTIONS, join(root, 'dist', 'src', 'main.js'), ...process.argv.slice(2)],
     {
       env,
       stdio: 'inherit',

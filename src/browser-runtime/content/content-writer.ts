@@ -193,6 +193,12 @@ export function contentWriter<Node>(
     }
     return parts.join('');
   }
+  /** Code would be worth nothing in one line. */
+  const itemOf = (text: string) => {
+    const parts = text.split(/(?:^|\n)(```\n[\s\S]*?\n```)(?=\n|$)/);
+    const lines = parts.map((part, at) => (at % 2 ? part : part.replace(/\n+/g, ' ').trim()));
+    return lines.filter((line, at) => line || (at === 0 && parts.length > 1)).join('\n');
+  };
   function* inline(nodes: readonly Node[], depth: number): Written {
     return normalise(yield* allMarkdown(nodes, depth))
       .replace(/\n+/g, ' ')
@@ -255,7 +261,7 @@ export function contentWriter<Node>(
       if (isLeftOut(item)) continue;
       const parts = childrenOf(item);
       const own = parts.filter((part) => !isList(part));
-      const words = yield* inline(own, depth + 1);
+      const words = itemOf(normalise(yield* allMarkdown(own, depth + 1)));
       let nested = '';
       for (const part of parts.filter(isList)) nested += (yield* markdown(part, depth + 1)).replace(/^\n+/, '');
       // A capture doesn't always tell what is hidden, but then there are no words.

@@ -49,7 +49,7 @@ export function extractPageContent(
     },
     shadowMode: (node) => (node instanceof ShadowRoot ? 'open' : null),
     allText: (element) => element.textContent ?? '',
-    lines: (element) => (element.textContent ?? '').trim(),
+    lines: (element) => ((element as HTMLElement).innerText ?? element.textContent ?? '').trim(),
     cell: (element) => fold(element.textContent).replace(/\|/g, '\\|'),
     address: (element, attribute) => {
       const resolved: unknown = (element as HTMLAnchorElement & HTMLImageElement)[attribute];

@@ -83,10 +83,11 @@ function isHidden(node: ContentNode): boolean {
 /** Keeps a blank at either end, or words would grow together with those of the elements beside them. */
 function textOf(node: ContentNode): string {
   if (!('rawText' in node)) return '';
-  const whole = node.rawText.replace(/\s+/g, ' ');
-  if (!whole) return node.text;
-  const isShown = node.text !== '' || whole === ' ' || isNotLaidOut(node);
-  return isShown ? whole : '';
+  return isShown(node) ? node.rawText.replace(/\s+/g, ' ') || node.text : '';
+}
+
+function isShown(node: SnapshotNode): boolean {
+  return node.text !== '' || !node.rawText.trim() || isNotLaidOut(node);
 }
 
 /** Chromium leaves out what lies far below in long pages that allow it. Only then has a text no words but a value. */
@@ -122,7 +123,7 @@ function wordsOf(node: ContentNode, isLeftOut: Test): string {
 }
 
 function rawTextOf(node: ContentNode): string {
-  return 'rawText' in node ? node.rawText || node.text : '';
+  return 'rawText' in node && isShown(node) ? node.rawText || node.text : '';
 }
 
 function resolved({ attributes, documentUrl }: SnapshotNode, attribute: string): string {
@@ -130,10 +131,10 @@ function resolved({ attributes, documentUrl }: SnapshotNode, attribute: string):
   return address && documentUrl && URL.canParse(address, documentUrl) ? new URL(address, documentUrl).href : address;
 }
 
-/** The nearest to the root. */
+/** The nearest to the root. Old pages are a set of frames instead. */
 function firstBody(root: ContentNode): ContentNode {
   for (let level: readonly ContentNode[] = [root]; level.length; level = level.flatMap(logicalChildrenFor)) {
-    const body = level.find(({ tag }) => tag === 'body');
+    const body = level.find(({ tag }) => tag === 'body' || tag === 'frameset');
     if (body) return body;
   }
   return root;

@@ -124,18 +124,29 @@ export function viewOf(ordered: readonly SnapshotNode[], scrolled: { left: numbe
   };
 }
 
+/** Whether an element that is shown itself shows nothing of a node in it. A capture has boxes for it all the same. */
+function hidesInside({ tag, attributes, children, computedStyles: styles }: SnapshotNode, node: SnapshotNode): boolean {
+  if (_opacityHidden(styles) || styles['content-visibility'] === 'hidden') return true;
+  if (tag !== 'details' || attributes.open !== undefined) return false;
+  return node.tag !== 'summary' || node !== children.find((child) => child.tag === 'summary');
+}
+
 /**
  * Marks what nobody can get to see by scrolling, although its own styles show it: rows of closed menus, drawers beside the
- * window, skip links above the page, and all that an element of no opacity holds. Takes nodes in document order.
+ * window, skip links above the page, and all that an element of no opacity or a closed one holds. Takes nodes in document
+ * order.
  */
 export function* markOutOfSight(ordered: readonly SnapshotNode[], view: DocumentView): Pieces<void> {
-  const isFaded = new Uint8Array(ordered.length);
+  const isUnseen = new Uint8Array(ordered.length);
   yield* followClips(ordered, { ...view, inside: reachableInside }, (node, clip, within) => {
     const { parent, rect, tag } = node;
-    if (parent && (isFaded[parent.nodeIndex] || _opacityHidden(parent.computedStyles))) isFaded[node.nodeIndex] = 1;
-    if (node.nodeType !== 1) return;
-    if (isFaded[node.nodeIndex]) node.outOfSight = true;
-    else if (tag === 'input' && DRAWN_BY_LABELS.has(node.type)) node.outOfSight = Boolean(parent?.outOfSight);
+    if (parent && (isUnseen[parent.nodeIndex] || hidesInside(parent, node))) {
+      isUnseen[node.nodeIndex] = 1;
+      node.outOfSight = true;
+      node.visible = false;
+    }
+    if (node.nodeType !== 1 || isUnseen[node.nodeIndex]) return;
+    if (tag === 'input' && DRAWN_BY_LABELS.has(node.type)) node.outOfSight = Boolean(parent?.outOfSight);
     else if (tag === 'textarea' && standsAlone(node)) node.outOfSight = Boolean(parent?.parent?.outOfSight);
     else if (rect && isPoint(rect)) node.outOfSight = Boolean(parent?.outOfSight);
     else if (rect) node.outOfSight = clip !== null && overlap(rect, clip) === NOWHERE;

@@ -103,8 +103,10 @@ export function isCssHiddenNode(node: Pick<SnapshotNode, 'computedStyles'> | nul
  * Whether nobody sees a text. Its element's place decides, not its own: pages push the words of a logo away and show a
  * picture, and give screen readers labels of one pixel.
  */
-export function isHiddenText(node: Pick<SnapshotNode, 'nodeType' | 'computedStyles' | 'parent'>): boolean {
-  return node.nodeType === 3 && (isCssHiddenNode(node) || Boolean(node.parent?.outOfSight));
+export function isHiddenText(
+  node: Pick<SnapshotNode, 'nodeType' | 'computedStyles' | 'parent' | 'outOfSight'>,
+): boolean {
+  return node.nodeType === 3 && (node.outOfSight || isCssHiddenNode(node) || Boolean(node.parent?.outOfSight));
 }
 
 /** Pages make a box to tick transparent and draw it by its label, which takes the click. */

@@ -52,9 +52,9 @@ export function* buildDocuments(capture: SnapshotCapture | null | undefined, fac
   for (const [index, document] of (capture?.documents ?? []).entries()) {
     const nodes = yield* buildNodes(document, { strings, heldText, facts });
     for (const node of nodes) {
+      if (node.nodeIndex % 1024 === 0) yield;
       if (node.nodeType === 1 && node.backendNodeId !== null && node.rect) seenBackendNodeIds.add(node.backendNodeId);
     }
-    yield;
     const documentRoots = yield* linkNodes(nodes, parentIndexesFor(document.nodes ?? {}));
     const root: SnapshotDocumentRoot = {
       tag: '#document',

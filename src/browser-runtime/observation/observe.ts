@@ -92,25 +92,23 @@ export const observeOperations = {
         return null;
       });
     };
-    const [view, frames] = await Promise.all([
-      viewDocument(this, entry, { ...looks, maxElements: cap, previousState: previousState ?? null }),
-      collectFrames(),
+    const looked = viewDocument(this, entry, { ...looks, maxElements: cap, previousState: previousState ?? null });
+    const frameMetadata = collectFrames();
+    const lookIntoFrames = async () => {
+      // Other processes can look at the same time, unless what they may list depends on what the page itself has.
+      const own = cap === Number.MAX_SAFE_INTEGER ? 0 : (await looked).elements.length;
+      const options = { ...looks, maxElements: Math.max(cap - own, 0), startIndex: own + 1 };
+      return this._observeAttachedTargets(entry, { ...options, frameMetadata: await frameMetadata });
+    };
+    const [view, frames, inFrames] = await Promise.all([
+      looked,
+      frameMetadata,
+      isOn('includeTargets') ? lookIntoFrames() : { elements: [], observations: [], roots: new Map() },
     ]);
-    const own = view.elements;
-    const targets = isOn('includeTargets')
-      ? withoutHidden(
-          await this._observeAttachedTargets(entry, {
-            ...looks,
-            maxElements: Math.max(cap - own.length, 0),
-            startIndex: own.length + 1,
-            frameMetadata: frames,
-          }),
-          view.enhanced,
-        )
-      : { elements: [], observations: [], roots: new Map() };
+    const targets = withoutHidden(inFrames, view.enhanced);
 
     const synthetic = syntheticState(entry, documentRevision);
-    const all = [...own, ...targets.elements].slice(0, cap);
+    const all = [...view.elements, ...targets.elements].slice(0, cap);
     const elements = this._assignStableSelectorIndexes(synthetic, all);
     // It marks the elements that lead to other pages, so it comes before the texts.
     const pagination = paginationOf(

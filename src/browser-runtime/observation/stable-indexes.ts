@@ -32,7 +32,7 @@ export const stableIndexOperations = {
     if (!state) return elements;
     if (!(state.syntheticSelectorIndexes instanceof Map)) state.syntheticSelectorIndexes = new Map();
     const registry = state.syntheticSelectorIndexes;
-    const taken = new Set<number>();
+    const own: number[] = [];
     const others: ObservedElement[] = [];
     for (const element of elements) {
       // The page itself knows the element by this number.
@@ -46,17 +46,18 @@ export const stableIndexOperations = {
       const id = Number(element.backendNodeId);
       // Mostly it is that already, and a large page has many.
       if (element.index !== id) element.index = id;
-      taken.add(id);
+      own.push(id);
     }
+    const taken = new Set(others.length ? own : []);
 
     let next = Math.max(SYNTHETIC_SELECTOR_INDEX_BASE, Number(state.nextSyntheticSelectorIndex) || 0);
     const seen = new Map<string, number>();
     const live = new Set<string>();
     for (const element of others) {
-      const own = this._syntheticSelectorIdentity(element);
-      const count = (seen.get(own) ?? 0) + 1;
-      seen.set(own, count);
-      const identity = count > 1 ? `${own}:duplicate:${count}` : own;
+      const place = this._syntheticSelectorIdentity(element);
+      const count = (seen.get(place) ?? 0) + 1;
+      seen.set(place, count);
+      const identity = count > 1 ? `${place}:duplicate:${count}` : place;
       live.add(identity);
       let index = registry.get(identity);
       const isGood = Number.isSafeInteger(index) && index! >= SYNTHETIC_SELECTOR_INDEX_BASE && !taken.has(index!);

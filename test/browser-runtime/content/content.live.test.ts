@@ -10,12 +10,14 @@ const ARTICLE = `<title>Pens</title><main>
   <p>Click <a href="/blue">the <b>blue</b> one</a> to see it, or <i>wait</i>.</p>
   <p hidden>Secret</p> <div style="display: none">Secret</div>
   <p>${LONG}</p>
-  <ol><li>One</li><li hidden>None</li><li>Two <ul><li>Inner</li></ul></li></ol>
+  <ol><li>One</li><li hidden>None</li><li>Two <ul><li>Inner</li></ul></li>
+    <li>Type <pre>if so:
+  go</pre> and wait.</li></ol>
   <dl><dt>Ink<dd>Black</dl>
   <table><caption>Stock</caption><tr><td>12</table>
   <table><tr><th>Name<th>Price</tr><tr><td>Blue|dark<td>12</tr></table>
   <pre>first
-  second</pre>
+  second<i style="display: none">Secret</i></pre>
   <img src="/pen.png" alt="A pen">
   <div id="host"></div>
   <section style="content-visibility: auto; contain-intrinsic-size: 100px 20000px; margin-top: 20000px">
@@ -60,6 +62,12 @@ const WORDS = [
   '1. One',
   '2. Two',
   '  - Inner',
+  '3. Type',
+  '```',
+  'if so:',
+  '  go',
+  '```',
+  'and wait.',
   'Ink',
   'Black',
   'Stock',

@@ -187,6 +187,7 @@ describe('what other elements hide', () => {
         false,
         element('ul', { box: [0, 100, 100, 0], styles: { overflow: 'hidden' } }, button(below)),
       ],
+      ['in a box that shows nothing', false, box({ 'content-visibility': 'hidden' }, button([0, 100, 50, 20]))],
       ['half in a menu', true, box({ overflow: 'hidden' }, button([0, 140, 50, 20]))],
       ['further down a list', true, box({ overflow: 'auto' }, button(below))],
       [
@@ -211,6 +212,16 @@ describe('what other elements hide', () => {
       capture.documents![0]!.scrollOffsetY = 200;
       assert.equal(buildEnhancedSnapshotState(capture).elements.length, isSeen ? 1 : 0, name);
     }
+  });
+
+  it('a closed part of a page shows its summary alone', () => {
+    const text = (words: string): PageNode => ({ tag: '#text', text: words });
+    const part = (attributes: AttributeMap) =>
+      element('details', { attributes }, element('summary', {}, text('More')), text('Inner'), element('button'));
+    assert.deepEqual(indexed(part({ open: '' })), ['details', 'summary', 'button']);
+    assert.deepEqual(indexed(part({})), ['details', 'summary']);
+    assert.match(stateOf(part({ open: '' })).compactText, /Inner/);
+    assert.doesNotMatch(stateOf(part({})).compactText, /Inner/);
   });
 
   it('words for screen readers stay in the text, without an index', () => {
