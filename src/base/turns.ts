@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
 
 /** Work in pieces: it yields wherever something else may have its turn. */
 export type Pieces<Result> = Generator<void, Result, void>;
@@ -10,6 +11,14 @@ export function atOnce<Result>(work: Pieces<Result>): Result {
   let step = work.next();
   while (!step.done) step = work.next();
   return step.value;
+}
+
+/**
+ * Has memory cleared when there is half as much again, not several times as much: nothing else has its turn while V8 gives
+ * back what a look at a large page has taken.
+ */
+export function clearMemoryOften(): void {
+  setFlagsFromString('--heap-growing-percent=40');
 }
 
 /** Members of a list that are worked on at once. */
