@@ -7,8 +7,23 @@ export interface HeldRequest {
   url: string;
   /** Chromium's name. */
   type: string;
-  /** Whether a redirect leads there. */
-  isRedirected: boolean;
+  /** Whether a redirect leads there from another origin. */
+  isLedAway: boolean;
+}
+
+interface Header {
+  name: string;
+  value?: string;
+  binaryValue?: number[];
+}
+
+/** What Chromium tells of a request, and of its answer. */
+interface Told {
+  requestId: string;
+  url: string;
+  type: string;
+  statusCode?: number;
+  responseHeaders?: Header[];
 }
 
 type Answer = (response: { cancel: boolean }) => void;
@@ -20,10 +35,15 @@ interface Listener {
   isAsyncBlocking: boolean;
 }
 
-/** Runs in the host page, and holds every request of views but those for documents until the shell has decided. */
+/**
+ * Runs in the host page, and holds every request of views but those for documents until the shell has decided. Once the
+ * document that sent it has gone, Chromium tells of no later hop, but still of each answer: so where a redirect leads is
+ * decided before it is followed. The listeners hold on to removed frames, or what outlives those would pass.
+ */
 export function requestGate(binding: string, host: string, listeners: Record<string, Listener>) {
-  /** Of the latest requests it is known whether they come again, redirected. */
-  const MOST_KNOWN = 5000;
+  /** Any more that haven't come again are decided about twice. */
+  const MOST_REDIRECTED = 5000;
+  const REDIRECTS = [301, 302, 303, 307, 308];
   const resourceTypes = [
     ...['stylesheet', 'script', 'image', 'font', 'object', 'xmlhttprequest'],
     ...['ping', 'csp-report', 'media', 'websocket', 'other'],
@@ -31,7 +51,8 @@ export function requestGate(binding: string, host: string, listeners: Record<str
   const global = globalThis as unknown as Record<string, unknown>;
   const send = global[binding] as (requests: string) => void;
   const held = new Map<number, { frame: ControlledFrame; answer: Answer }>();
-  const known = new Set<string>();
+  /** Where redirects lead that may go on, by request. */
+  const redirected = new Map<string, string>();
   let lastId = 0;
   let untold: HeldRequest[] = [];
   // Unlike a timer's, its turn comes at once in a hidden window too, and after the requests that have come by now.
@@ -41,34 +62,66 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     untold = [];
   };
 
-  const hold = (frame: ControlledFrame, request: { requestId: string; url: string; type: string }, answer: Answer) => {
-    const { requestId, url, type } = request;
-    const isRedirected = known.has(requestId);
-    known.add(requestId);
-    if (known.size > MOST_KNOWN) known.delete(known.values().next().value!);
+  const hold = (frame: ControlledFrame, url: string, type: string, isLedAway: boolean, answer: Answer) => {
     lastId += 1;
     held.set(lastId, { frame, answer });
-    untold.push({ id: lastId, partition: frame.partition, url, type, isRedirected });
+    untold.push({ id: lastId, partition: frame.partition, url, type, isLedAway });
     if (untold.length === 1) nextTurn.postMessage(null);
   };
   const release = (id: number, cancel: boolean) => {
     held.get(id)?.answer({ cancel });
     held.delete(id);
   };
-  const watch = (frame: ControlledFrame) => {
+  const beforeRequest = (frame: ControlledFrame, { requestId, url, type }: Told, answer: Answer) => {
+    const isDecided = redirected.get(requestId) === url.replace(/#.*/, '');
+    redirected.delete(requestId);
+    if (isDecided) answer({ cancel: false });
+    else hold(frame, url, type, false, answer);
+  };
+  /** As Chromium reads it, which escapes what is no text. */
+  const locationIn = ({ name, value, binaryValue = [] }: Header) => {
+    if (name.toLowerCase() !== 'location') return '';
+    return (
+      value ?? binaryValue.map((byte) => (byte < 128 ? String.fromCharCode(byte) : `%${byte.toString(16)}`)).join('')
+    );
+  };
+  const answered = (frame: ControlledFrame, told: Told, answer: Answer) => {
+    const { requestId, url, type, statusCode = 0, responseHeaders = [] } = told;
+    const address = REDIRECTS.includes(statusCode) && responseHeaders.map(locationIn).find(Boolean);
+    if (!address || !URL.canParse(address, url)) {
+      answer({ cancel: false });
+      return;
+    }
+    const target = new URL(address, url);
+    target.hash = '';
+    hold(frame, target.href, type, target.origin !== new URL(url).origin, ({ cancel }) => {
+      if (!cancel) redirected.set(requestId, target.href);
+      if (redirected.size > MOST_REDIRECTED) redirected.delete(redirected.keys().next().value!);
+      answer({ cancel });
+    });
+  };
+  const listen = (
+    frame: ControlledFrame,
+    event: string,
+    includeHeaders: string,
+    listener: (frame: ControlledFrame, told: Told, answer: Answer) => void,
+  ) => {
     const before = new Set(Object.keys(listeners));
     frame.request
-      .createWebRequestInterceptor({ urlPatterns: ['*://*/*'], resourceTypes, blocking: true })
-      .addEventListener('beforerequest', () => {});
+      .createWebRequestInterceptor({ urlPatterns: ['*://*/*'], resourceTypes, blocking: true, includeHeaders })
+      .addEventListener(event, () => {});
     const added = Object.keys(listeners).find((id) => !before.has(id));
     if (!added) throw new Error('The new listener is not in the table');
     // As it was, it would have to answer before it returns.
     Object.assign(listeners[added]!, {
       isBlocking: false,
       isAsyncBlocking: true,
-      callback: (request: { requestId: string; url: string; type: string }, answer: Answer) =>
-        hold(frame, request, answer),
+      callback: (told: Told, answer: Answer) => listener(frame, told, answer),
     });
+  };
+  const watch = (frame: ControlledFrame) => {
+    listen(frame, 'beforerequest', 'none', beforeRequest);
+    listen(frame, 'headersreceived', 'cors', answered);
   };
   const forget = (frame: ControlledFrame) => {
     // Chromium would let them go.

@@ -343,7 +343,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (this.#destroyed) return;
     this.#destroyed = true;
     this.#browser.pages.delete(this.targetId);
-    this.#browser.requests.removePage(this);
+    this.#browser.requests.frames.removePage(this);
     this.#link.end();
     void this.#removeView();
     this.debugger.lose('target closed');

@@ -38,10 +38,7 @@ export function hookRequests({ connection, host, requests, partition }: RequestH
     isHolding = true;
   };
 
-  const decide = (
-    { url, type, isRedirected, partition: name }: HeldRequest,
-    answer: (isCancelled: boolean) => void,
-  ) => {
+  const decide = ({ url, type, isLedAway, partition: name }: HeldRequest, answer: (isCancelled: boolean) => void) => {
     // Those for local files are paused later on, and decided there.
     if (!isHolding || isInnerFile(url)) {
       answer(false);
@@ -49,7 +46,7 @@ export function hookRequests({ connection, host, requests, partition }: RequestH
     }
     const resourceType = TYPES[type] ?? (type as ResourceType);
     partition(name).beforeRequest({ url, resourceType }, (isCancelled) => {
-      if (isRedirected && !isCancelled) requests.redirected(url);
+      if (isLedAway && !isCancelled) requests.redirected(url);
       answer(isCancelled);
     });
   };

@@ -3,7 +3,7 @@ import type { ResourceType } from '../../contract.js';
 import { FILES_HOST, isForMailProgram, isInnerFile, isStart, isStartApart, toOuter } from '../protocol/addresses.js';
 import type { Connection } from '../protocol/connection.js';
 import { FileRequests } from './file-requests.js';
-import { KnownFrames, type RequestingPage } from './known-frames.js';
+import { KnownFrames } from './known-frames.js';
 import { loadOverrides } from './load-overrides.js';
 import { askPartitions, type Partition } from './partition.js';
 import { PausedRequest } from './paused-request.js';
@@ -32,13 +32,6 @@ const NEEDED: Protocol.Fetch.RequestPattern[] = [
 /** Workers' own scripts are among the others. */
 const BESIDE_GATE: Protocol.Fetch.RequestPattern[] = [...NEEDED, { resourceType: 'Other' }];
 const ALL: Protocol.Fetch.RequestPattern[] = [{ urlPattern: '*' }];
-
-/** What can outlive the page that sent it. Chromium counts each fetch() among the first, and prefetches as the second. */
-const OUTLIVING = (['XHR', 'Fetch', 'Ping', 'CSPViolationReport', 'Image'] as const).map((resourceType) => ({
-  resourceType,
-}));
-/** Chromium ends what is left of a page's requests by then. */
-const AFTERLIFE_MS = 30_000;
 
 /** What a view begins with. */
 const FIRST_DOCUMENT = {
@@ -73,7 +66,6 @@ export class Requests {
   readonly #redirects = new Redirects(() => this.#restart());
   #patterns = NEEDED;
   #hasGate = false;
-  #afterlife: NodeJS.Timeout | undefined;
 
   constructor(connection: Connection) {
     const { root } = connection;
@@ -88,7 +80,7 @@ export class Requests {
   }
 
   async start(): Promise<void> {
-    const patterns = [...this.#patterns, ...(this.#afterlife ? OUTLIVING : []), ...this.#redirects.patterns];
+    const patterns = [...this.#patterns, ...this.#redirects.patterns];
     await this.#connection.root.send('Fetch.enable', { patterns, handleAuthRequests: true });
   }
 
@@ -105,22 +97,11 @@ export class Requests {
     await this.start();
   }
 
-  /** What outlives a page would be redirected past the gate: for so long such requests are paused here. */
-  removePage(page: RequestingPage): void {
-    this.frames.removePage(page);
-    clearTimeout(this.#afterlife);
-    this.#afterlife = setTimeout(() => {
-      this.#afterlife = undefined;
-      this.#restart();
-    }, AFTERLIFE_MS).unref();
-    this.#restart();
-  }
-
   #restart(): void {
     this.start().catch((error: Error) => this.#connection.logFailure('pausing requests', error));
   }
 
-  /** The gate is about to let a redirected request go on. */
+  /** The gate is about to let a request go on that is redirected to another origin. */
   redirected(url: string): void {
     this.#redirects.expect(url);
   }

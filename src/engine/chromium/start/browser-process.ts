@@ -74,6 +74,8 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     '--disable-quic',
     `--user-data-dir=${options.userData}`,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
+    // What a page leaves behind for later would be sent past the request hook once its view has gone.
+    '--disable-features=FetchLaterAPI',
     `--host-resolver-rules=MAP shell.localhost 127.0.0.1:${options.hostPort}`,
     // Without it a covered window makes all its pages "hidden", and pictures of them never come.
     '--disable-backgrounding-occluded-windows',

@@ -26,12 +26,14 @@ before(async () => {
       response.end('secret');
       arrived();
     },
+    '/count': ({ headers }, response) => response.end(headers['content-length']),
     '/late-worker': `<script>navigator.serviceWorker.register('/late-worker.js')</script>`,
     '/late-worker.js': (_request, response) => {
       response.writeHead(200, { 'Content-Type': 'text/javascript' });
       response.end(`oninstall = (event) => event.waitUntil(fetch('/hold'))`);
     },
     '/late-fetch': `<script>fetch('/hold', { keepalive: true })</script>`,
+    '/late-frame': '<iframe src="/late-fetch"></iframe>',
     '/hold': (_request, response) => held(() => response.writeHead(302, { Location: '/secret' }).end()),
     '/worker.js': (_request, response) => {
       const headers = { 'Content-Type': 'text/javascript', 'Referrer-Policy': 'no-referrer' };
@@ -68,10 +70,22 @@ test('a partition is asked about the requests of frames at every depth, and of w
   }
 });
 
-test('a partition is asked about what outlives its page', async () => {
+test('a partition is asked about what outlives its page or document', async () => {
   const other = openPage('other');
   await load(other, site.url('/other', 'b.localhost'));
-  for (const path of ['/late-worker', '/late-fetch']) {
+  const close = async (page: WebContents) => {
+    const closed = next(page, 'destroyed');
+    page.close();
+    await closed;
+  };
+  const cases: [path: string, leave: (page: WebContents) => Promise<unknown>][] = [
+    ['/late-worker', close],
+    ['/late-fetch', close],
+    ['/late-fetch', (page) => load(page, site.url('/next'))],
+    ['/late-fetch', (page) => load(page, site.url('/next', 'b.localhost'))],
+    ['/late-frame', (page) => page.executeJavaScript(`document.querySelector('iframe').remove()`)],
+  ];
+  for (const [path, leave] of cases) {
     const wasAsked = new Promise<void>((resolve, reject) => {
       arrived = () => reject(new Error(`${path} sent its request unasked`));
       engine.session.fromPartition('late').webRequest.onBeforeRequest(({ url }, callback) => {
@@ -86,13 +100,23 @@ test('a partition is asked about what outlives its page', async () => {
     const page = openPage('late');
     await load(page, site.url(path));
     const release = await holding;
-    const closed = next(page, 'destroyed');
-    page.close();
-    await closed;
+    await leave(page);
     release();
     await wasAsked;
+    if (!page.isDestroyed()) page.close();
   }
+  // What a page leaves to be sent later would pass by the hook.
+  assert.equal(await other.executeJavaScript('typeof fetchLater'), 'undefined');
   other.close();
+});
+
+test('a page can upload more than fits into a message after another one has closed', async () => {
+  const [page, other] = [openPage('uploads'), openPage('uploads')];
+  await Promise.all([load(page, site.url('/')), load(other, site.url('/'))]);
+  other.close();
+  const upload = `fetch('/count', { method: 'POST', body: new Uint8Array(150e6) }).then((answer) => answer.text())`;
+  assert.equal(await page.executeJavaScript(upload), '150000000');
+  page.close();
 });
 
 test('the debugger tells when a target has gone', async () => {
