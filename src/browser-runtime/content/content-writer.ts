@@ -224,7 +224,7 @@ export function contentWriter<Node>(
     if (tag === 'pre') return `\n\`\`\`\n${reader.lines(node, isLeftOut)}\n\`\`\`\n\n`;
     if (tag === 'code') return isNoisyCode(node) ? '' : `\`${fold(reader.allText(node, isLeftOut))}\``;
     if (tag === 'ul' || tag === 'ol') return yield* listMarkdown(node, depth);
-    if (tag === 'table') return yield* tableMarkdown(node);
+    if (tag === 'table') return yield* holdsTable(node) ? layoutMarkdown(node, depth) : tableMarkdown(node);
     if (tag === 'img') return pictureMarkdown(node);
     if (tag === 'a') {
       const label = (yield* words()) || reader.plainAddress(node);
@@ -274,7 +274,19 @@ export function contentWriter<Node>(
   }
 
   const rowsIn = (node: Node): Node[] =>
-    childrenOf(node).flatMap((child) => (isTag(child, 'tr') ? [child, ...rowsIn(child)] : rowsIn(child)));
+    childrenOf(node).flatMap((child) => (isTag(child, 'tr') ? [child] : isTag(child, 'table') ? [] : rowsIn(child)));
+  const holdsTable = (node: Node): boolean =>
+    childrenOf(node).some((child) => isElement(child) && (isTag(child, 'table') || holdsTable(child)));
+
+  /** Old pages are laid out by tables, which have whole articles in one cell. */
+  function* layoutMarkdown(table: Node, depth: number): Written {
+    let text = '\n';
+    for (const cell of rowsIn(table).flatMap(childrenOf).filter(isElement)) {
+      const part = isLeftOut(cell) ? '' : normalise(yield* allMarkdown(childrenOf(cell), depth));
+      text += part && `${part}\n\n`;
+    }
+    return text;
+  }
 
   function* tableMarkdown(table: Node): Written {
     const rows: string[][] = [];

@@ -15,6 +15,7 @@ const ARTICLE = `<title>Pens</title><main>
   go</pre> and wait.</li></ol>
   <dl><dt>Ink<dd>Black</dl>
   <table><caption>Stock</caption><tr><td>12</table>
+  <table><tr><td><p>Made</p> of<td><table><tr><td>Wood</table></table>
   <table><tr><th>Name<th>Price</tr><tr><td>Blue|dark<td>12</tr></table>
   <pre>first
   second<i style="display: none">Secret</i></pre>
@@ -72,6 +73,9 @@ const WORDS = [
   'Black',
   'Stock',
   '| 12 |',
+  'Made',
+  'of',
+  '| Wood |',
   '| Name | Price |',
   '| --- | --- |',
   '| Blue\\|dark | 12 |',
