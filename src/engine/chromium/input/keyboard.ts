@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser } from '../browser.js';
 import type { HostServer } from '../host/host-server.js';
 import type { Page } from '../page/page.js';
+import type { ReportSource } from '../page/world-reports.js';
 import { PressQueue } from './press-queue.js';
 
 /** After so many milliseconds without a key the person is not typing. */
@@ -36,7 +37,7 @@ export class Keyboard {
   /** By code, as a key can go up with another name. */
   readonly #lastPresses = new Map<string, { at: number; pageId: number | undefined }>();
   #isComposing = false;
-  #composedAt = 0;
+  #composed: { at: number; source: ReportSource } | null = null;
   /** Whether the person holds a mouse button: a press by protocol would spoil a drag and drop that begins just then. */
   isHeld = false;
   /** When the person's last press was; what pages tell of one may be late. */
@@ -100,12 +101,12 @@ export class Keyboard {
   }
 
   /** The person has pressed a key, or an input method has begun or ended a word. */
-  heard({ code, isComposing, at }: { code: string; isComposing: boolean; at: number }): void {
+  heard({ code, isComposing, at }: { code: string; isComposing: boolean; at: number }, source: ReportSource): void {
     this.#typedAt = at;
     this.#lastPresses.set(code, { at, pageId: this.owner?.id });
     this.#actedAt = at;
     this.#isComposing = isComposing;
-    if (isComposing) this.#composedAt = at;
+    if (isComposing) this.#composed = { at, source };
     this.#look();
   }
 
@@ -142,15 +143,19 @@ export class Keyboard {
    * Sends a press into a page, which takes the keyboard there, and has it taken back before the next key. Resolves once
    * it has been sent.
    */
-  lend<T>(page: Page, press: () => Promise<T>): Promise<{ answer: Promise<T> }> {
-    return this.#lend(page, press, (owner, send) => {
+  async lend<T>(page: Page, press: () => Promise<T>): Promise<{ answer: Promise<T> }> {
+    let composedIn: ReportSource | null = null;
+    const { answer } = await this.#lend(page, press, (owner, send) => {
+      const composed = this.#composed;
+      composedIn = composed && Date.now() - composed.at < PATIENCE ? composed.source : null;
       // An input method's next word could begin while the presses gather.
-      if (Date.now() - this.#composedAt < PATIENCE) return this.#afterKey(owner, send);
+      if (composedIn) return this.#afterKey(owner, send);
       return this.#presses.together(
         () => this.#calm(owner),
         () => (this.#isBusy() ? null : send()),
       );
     });
+    return { answer: composedIn ? this.#announced(composedIn, answer) : answer };
   }
 
   /** Sends text that reaches a page only with the keyboard. It can't go out together with presses. */
@@ -160,6 +165,17 @@ export class Keyboard {
       return insert();
     };
     return this.#lend(page, command, (owner, send) => this.#afterKey(owner, send));
+  }
+
+  /** What the pressed page says of its own fields can come after the keyboard has gone back. The person's has the last word. */
+  async #announced<T>({ session, contextId }: ReportSource, answer: Promise<T>): Promise<T> {
+    const result = await answer;
+    const expression = 'quorAnnounceField()';
+    const announced = session.send('Runtime.evaluate', { expression, contextId, awaitPromise: true }).catch(() => {
+      // The document has gone, and the word with it.
+    });
+    await Promise.race([announced, sleep(LATEST_ANSWER, undefined, { ref: false })]);
+    return result;
   }
 
   /** Nobody presses two keys at once, so the moment after one is safe, if its news comes in time. */

@@ -339,15 +339,15 @@ test('the keyboard of a view that goes is that of the one in its place, else of 
 test('a field that lost a character says once more what it is, and is then as before', async () => {
   const page = await open('/form');
   await click(page, FIELD);
-  await page.executeJavaScript(`field.inputMode = 'search', modes = [];
-    new MutationObserver(() => modes.push(field.inputMode)).observe(field, { attributes: true })`);
+  await page.executeJavaScript(`field.enterKeyHint = 'search', hints = [];
+    new MutationObserver(() => hints.push(field.enterKeyHint)).observe(field, { attributes: true })`);
   await press(page, 'a');
   await press(page, 'ArrowLeft');
-  assert.equal(await page.executeJavaScript('modes.join()'), '');
+  assert.equal(await page.executeJavaScript('hints.join()'), '');
   const lost = { key: 'b', windowsVirtualKeyCode: 66 };
   await page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...lost });
   await page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyUp', ...lost });
-  const modes = () => page.executeJavaScript('modes.join()');
-  await until('the field to be as before', async () => (await modes()) === 'text,search', modes);
+  const hints = () => page.executeJavaScript('hints.join()');
+  await until('the field to be as before', async () => (await hints()) === 'done,search', hints);
   page.close();
 });
