@@ -13,18 +13,23 @@ const BUTTON = { button: 'left', clickCount: 1 } as const;
 export class DragPointer {
   readonly #entry: WorkbenchEntry;
   readonly #sessionId: string | undefined;
-  readonly #origin: Point;
+  readonly #findOrigin: () => Promise<Point>;
   readonly #stopListening: () => void;
   #place: Point = { x: 0, y: 0 };
+  #origin: Point | null = null;
   #isDown = false;
   #carried: Protocol.Input.DragData | null = null;
-  #hasEntered = false;
 
-  /** `origin` is where the session's viewport begins in that of the tab's page. */
-  constructor(runtime: ElectronBrowserRuntime, entry: WorkbenchEntry, sessionId: string | undefined, origin: Point) {
+  /** `findOrigin` tells where the session's viewport begins in that of the tab's page. */
+  constructor(
+    runtime: ElectronBrowserRuntime,
+    entry: WorkbenchEntry,
+    sessionId: string | undefined,
+    findOrigin: () => Promise<Point>,
+  ) {
     this.#entry = entry;
     this.#sessionId = sessionId;
-    this.#origin = origin;
+    this.#findOrigin = findOrigin;
     this.#stopListening = runtime.eventBus.on(EVENT_TYPES.CDP_MESSAGE, ({ payload }) => {
       if (payload.id === entry.id && payload.method === 'Input.dragIntercepted') this.#carried = payload.params.data;
     });
@@ -44,8 +49,12 @@ export class DragPointer {
   }
 
   async release(): Promise<void> {
-    if (!this.#hasEntered) await this.#carry();
-    if (this.#carried) await this.#drag('drop');
+    if (this.#carried) {
+      // A page scrolls to what is found in a frame of another site only after that has been found.
+      this.#origin = null;
+      await this.#carry();
+      await this.#drag('drop');
+    }
     this.#carried = null;
     await this.#mouse('mouseReleased', BUTTON);
     this.#isDown = false;
@@ -66,8 +75,8 @@ export class DragPointer {
 
   async #carry(): Promise<void> {
     if (!this.#carried) return;
-    if (!this.#hasEntered) await this.#drag('dragEnter');
-    this.#hasEntered = true;
+    // Chromium tells a frame nothing of what has entered beside it, so it enters anew with each move.
+    await this.#drag('dragEnter');
     await this.#drag('dragOver');
   }
 
@@ -80,7 +89,8 @@ export class DragPointer {
   }
 
   /** The page's own session drags for all its frames, and counts from its own viewport. */
-  #drag(type: Protocol.Input.DispatchDragEventRequest['type']): Promise<unknown> {
+  async #drag(type: Protocol.Input.DispatchDragEventRequest['type']): Promise<unknown> {
+    this.#origin ??= await this.#findOrigin();
     const place = { x: this.#place.x + this.#origin.x, y: this.#place.y + this.#origin.y };
     return this.#entry.client.send('Input.dispatchDragEvent', { type, ...place, data: this.#carried! });
   }

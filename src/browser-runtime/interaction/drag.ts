@@ -23,10 +23,9 @@ export const dragOperations = {
     }
     const expected = await this._livePoint(entry, target, 'drag');
     const { x, y, rect } = await this._livePoint(entry, source, 'drag');
-    const origin = await this._frameOrigin(entry, sessionId);
     guard();
     await this._cursorTo(entry, x, y, sessionId, { click: true, w: rect?.width ?? 0, h: rect?.height ?? 0 });
-    const pointer = new DragPointer(this, entry, sessionId, origin);
+    const pointer = new DragPointer(this, entry, sessionId, () => this._frameOrigin(entry, sessionId));
     try {
       guard();
       await pointer.move({ x, y });

@@ -40,9 +40,11 @@ const PAGES: Record<string, string> = {
     onpointerup = () => { held = null; };
   </script>`,
   '/carry': `${STYLE}${CARRY}`,
+  '/far': `${STYLE}${CARRY}<style>#shelf { margin-top: 1200px !important }</style>`,
   '/frames': `${STYLE}<p style="height: 900px">Above</p><iframe src="/carry" style="width: 400px; height: 250px; border: 7px solid"></iframe>
-    <iframe style="width: 400px; height: 250px; border: 7px solid"></iframe><script>
+    <iframe style="width: 400px; height: 250px; border: 7px solid"></iframe><iframe style="display: block; height: 1500px"></iframe><script>
     frames[1].frameElement.src = '//b.localhost:' + location.port + '/carry';
+    frames[2].frameElement.src = '//b.localhost:' + location.port + '/far';
     onmessage = ({ data }) => { document.title += data + ';'; };
   </script>`,
   '/leave': `${STYLE}<button style="width: 200px; height: 100px" onmousedown="window.close()">Close</button>`,
@@ -125,13 +127,13 @@ test('a place that takes things gets what is dropped there, in frames too', asyn
   const frames = await open('/frames');
   const seen = (await frames.run('observe')).elements as { text: string; index: number; sessionId?: string }[];
   const named = (text: string) => seen.filter((element) => element.text === text);
-  assert.equal(named('Parcel').length, 2);
+  assert.equal(named('Parcel').length, 3);
   for (const [at, from] of named('Parcel').entries()) {
     await frames.run('drag', { index: from.index, targetIndex: named('Shelf')[at]!.index });
   }
   const title = () => frames.entry.webContents.getTitle();
-  await until('both pages have told', () => title().split(';').length === 3, title);
-  assert.equal(await frames.read('document.title'), 'a gift on parcel;a gift on parcel;');
+  await until('all pages have told', () => title().split(';').length === 4, title);
+  assert.equal(await frames.read('document.title'), 'a gift on parcel;'.repeat(3));
   const between = { index: named('Parcel')[0]!.index, targetIndex: named('Shelf')[1]!.index };
   assert.match((await frames.ask('drag', between)).body.error, /different browser targets/);
 });
