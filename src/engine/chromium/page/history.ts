@@ -20,6 +20,9 @@ export class PageHistory implements NavigationHistory {
   #hasStart = false;
   /** Where steps that are under way lead; further ones go on from there. */
   #aim: number | null = null;
+  /** The latest address that it has to show, and what it showed before. */
+  #wanted: { url: string; before: number | undefined } = { url: '', before: undefined };
+  #reading: Promise<void> | null = null;
   readonly #goTo: (entry: HistoryEntry) => void;
 
   constructor(goTo: (entry: HistoryEntry) => void) {
@@ -47,17 +50,28 @@ export class PageHistory implements NavigationHistory {
     this.#go(1);
   }
 
+  /** Resolves once the history shows this address, or a later one. */
+  read(session: ProtocolSession, url: string): Promise<void> {
+    this.#wanted = { url, before: this.current?.id };
+    // A page can make an answer as large as 200 MB, and ask for many at once.
+    this.#reading ??= this.#readWanted(session).finally(() => {
+      this.#reading = null;
+    });
+    return this.#reading;
+  }
+
   /** The page tells of a new document a little before the browser has noted it. */
-  async read(session: ProtocolSession, url: string): Promise<void> {
-    const before = this.current?.id;
+  async #readWanted(session: ProtocolSession): Promise<void> {
     for (let tries = 0; tries < TRIES && !session.ended; tries++) {
       if (tries > QUICK_TRIES) await sleep(PAUSE);
+      const wanted = this.#wanted;
       // While the page moves to another process it answers that there is no active one.
       const found = await session.send('Page.getNavigationHistory').catch(() => null);
       if (!found) continue;
       this.#known = withoutStart(found);
       this.#hasStart = found.entries.length > this.#known.entries.length;
-      if (this.current?.url === url || this.current?.id !== before) return;
+      if (wanted !== this.#wanted) tries = 0;
+      else if (this.current?.url === wanted.url || this.current?.id !== wanted.before) return;
     }
   }
 
