@@ -57,17 +57,20 @@ export function pageWorld(binding: string, filesHost: string, watchInput: typeof
   // A page takes its first focus into the main document. Before anybody has pressed anything this is silent; with the first
   // press into a frame of another site it would come late, and take the focus from there.
   focus();
+  // A page can name hundreds of MB, again and again. Chromium itself shows no longer title and goes to no longer address.
+  const LONGEST_TITLE = 4096;
+  const LONGEST_ADDRESS = 2 * 2 ** 20;
   let title: string | null = null;
   let icons = '';
   const look = () => {
     if (document.title !== (title ?? '')) {
       title = document.title;
-      tell({ report: 'title', title });
+      tell({ report: 'title', title: title.slice(0, LONGEST_TITLE) });
     }
   };
   const lookForIcons = () => {
     const links = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i][href]')];
-    const declared = links.map((link) => link.href);
+    const declared = links.map((link) => link.href).filter((url) => url.length <= LONGEST_ADDRESS);
     const isOnline = location.protocol.startsWith('http') && location.hostname !== filesHost;
     const urls = declared.length || !isOnline ? declared : [`${location.origin}/favicon.ico`];
     if (urls.join(' ') === icons) return;

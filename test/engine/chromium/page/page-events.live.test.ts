@@ -148,6 +148,19 @@ test('a load that is broken off or overtaken', async () => {
   ]);
 });
 
+test('a page that never ends its title or the address of its icon', async () => {
+  const page = window.webContents;
+  await load(page, site.url('/plain'));
+  const told = Promise.all([next(page, 'page-title-updated'), next(page, 'page-favicon-updated')]);
+  await page.executeJavaScript(`{
+    document.title = 'x'.repeat(5000);
+    for (const length of [3e6, 3]) {
+      document.head.append(Object.assign(document.createElement('link'), { rel: 'icon', href: 'data:,' + 'x'.repeat(length) }));
+    }
+  }`);
+  assert.deepEqual(await told, [['x'.repeat(4096)], [['data:,xxx']]]);
+});
+
 test('a load brings its body, referrer and headers, once', async () => {
   const page = window.webContents;
   const postData = ['a=1&', 'b=2'].map((text) => ({ type: 'rawData' as const, bytes: Buffer.from(text) }));
