@@ -14,6 +14,8 @@ const PATIENCE = 10_000;
 const LIST_PAUSE = 200;
 /** So long after a click, in milliseconds, a list may be about to open. */
 const OPENING_MS = 300;
+/** A drag that ends in another page is told by both, within so many milliseconds. */
+const SAME_RELEASE = 100;
 /** Until then a page has heard that the keyboard has gone on, in milliseconds. */
 const CLAIM_PAUSE = 100;
 /** A page that hangs or gives way to another does not tell when it has got the keyboard. In milliseconds. */
@@ -39,7 +41,7 @@ export class Keyboard {
   #isComposing = false;
   #composed: { at: number; source: ReportSource } | null = null;
   /** Whether the person holds a mouse button: a press by protocol would spoil a drag and drop that begins just then. */
-  isHeld = false;
+  #isHeld = false;
   /** When the person's last press was; what pages tell of one may be late. */
   #pressedAt = 0;
   #clickedAt = 0;
@@ -63,7 +65,7 @@ export class Keyboard {
     this.owner = page;
     // The other page no longer tells of an end.
     this.#isComposing = false;
-    this.isHeld = false;
+    this.#isHeld = false;
     before?.inputFocus.notice();
     before?.focusChanged(false);
     page?.focusChanged(true);
@@ -123,7 +125,7 @@ export class Keyboard {
     // Whoever gave it elsewhere meanwhile did not know of this.
     if (at >= this.#pressedAt && page.surface.shown) this.movedTo(page);
     this.#pressedAt = Math.max(at, this.#pressedAt);
-    this.isHeld = true;
+    this.#isHeld = true;
     this.#actedAt = at;
     if (!wasLent || this.owner !== page) return;
     // It went to another page since.
@@ -132,8 +134,13 @@ export class Keyboard {
     if (opensList) setTimeout(() => page.inputFocus.reopenList(), OPENING_MS / 2);
   }
 
+  /** Whether the button that goes up in the page has been heard going down. */
+  isReleasedIn(page: Page): boolean {
+    return this.#isHeld || (page !== this.owner && Date.now() - this.#clickedAt < SAME_RELEASE);
+  }
+
   released(): void {
-    this.isHeld = false;
+    this.#isHeld = false;
     this.#clickedAt = Date.now();
     this.#actedAt = this.#clickedAt;
     this.#look();
@@ -229,7 +236,7 @@ export class Keyboard {
     while (this.#isBusy() || (await owner.inputFocus.hasOpenList()) || this.#isBusy()) {
       if (Date.now() - this.#actedAt > PATIENCE) {
         this.#isComposing = false;
-        this.isHeld = false;
+        this.#isHeld = false;
         return;
       }
       await this.#news(LIST_PAUSE);
@@ -237,7 +244,7 @@ export class Keyboard {
   }
 
   #isBusy(): boolean {
-    return this.#isComposing || this.isHeld || Date.now() - this.#clickedAt < OPENING_MS;
+    return this.#isComposing || this.#isHeld || Date.now() - this.#clickedAt < OPENING_MS;
   }
 
   #news(limit: number): Promise<void> {

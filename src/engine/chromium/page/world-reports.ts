@@ -30,7 +30,7 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     browser.keyboard.pressed(page, report);
     tellUserInput(page, 'press');
   } else if (report.report === 'release') {
-    if (!browser.keyboard.isHeld && page.input.isNewDocument) tellUserInput(page, 'press');
+    if (!browser.keyboard.isReleasedIn(page) && page.input.isNewDocument) tellUserInput(page, 'press');
     page.input.glass.releaseSeen(report.at);
     if (browser.keyboard.owner === page) browser.keyboard.released();
   } else if (report.report === 'rest') {
