@@ -35,11 +35,13 @@ export async function guardPress(
       released.port1.close();
       settle(answer);
     };
-    const lose = () => {
-      const top = target.isConnected ? hitTest(target, x, y, isTied, isListed) : null;
-      end({ occluded: false, hitTag: top?.hitTag ?? '', isClickLost: true });
+    const look = () => (target.isConnected ? hitTest(target, x, y, isTied, isListed) : { occluded: true, hitTag: '' });
+    const lose = () => end({ occluded: false, hitTag: look()?.hitTag ?? '', isClickLost: true });
+    released.port1.onmessage = () => {
+      // Where nothing has changed, the page has only kept the click from those who listen.
+      if (look()?.occluded || !(pressed as Node).isConnected) lose();
+      else end(null);
     };
-    released.port1.onmessage = lose;
     // Places are rounded to pixels of the screen, which are larger on a page that is zoomed out.
     const isElsewhere = ({ clientX, clientY }: PointerEvent) =>
       page === page.parent && Math.hypot(clientX - x, clientY - y) * Math.min(1, page.devicePixelRatio) > 2;
@@ -50,7 +52,7 @@ export async function guardPress(
       if (event.type === 'pointerdown') {
         // The user's, or the next one.
         if (hit !== undefined || isElsewhere(event as PointerEvent)) return end(null);
-        hit = target.isConnected ? hitTest(target, x, y, isTied, isListed) : { occluded: true, hitTag: '' };
+        hit = look();
         pressed = struck;
       }
       if (!hit?.occluded) {

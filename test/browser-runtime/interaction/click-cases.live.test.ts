@@ -144,6 +144,14 @@ const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
     `target.onmousedown = () => { space.style.height = '90px' }`,
     'lost',
   ],
+  'in a page that keeps clicks to itself': [
+    BUTTON,
+    `addEventListener('click', (event) => {
+      notes.push('kept');
+      event.stopImmediatePropagation();
+    }, { once: true, capture: true })`,
+    'kept',
+  ],
   'gets covered as the pointer comes': [
     `${BUTTON}<div id="cover" style="${COVER}; display: none"></div>`,
     `addEventListener('pointermove', () => { cover.style.display = 'block' }, { once: true })`,

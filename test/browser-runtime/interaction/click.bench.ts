@@ -29,7 +29,9 @@ export async function run(report: (line: string) => void): Promise<void> {
     waits += await time(() => sleep(ms));
   };
   const entry = runtime.workbenches.get('s')!;
-  const clickOwn = async () => {
+  const { clickStabilityMaxMs } = runtime;
+  const clickOwn = async (waitsUntilStill: boolean) => {
+    runtime.clickStabilityMaxMs = waitsUntilStill ? clickStabilityMaxMs : 0;
     await agent.run('observe', 's');
     const { index } = [...entry.selectorMap.items.values()].find(({ text }) => text === 'Buy')!;
     waits = 0;
@@ -42,21 +44,26 @@ export async function run(report: (line: string) => void): Promise<void> {
   ] as const) {
     holder.focus();
     const own: number[] = [];
+    const ownAtOnce: number[] = [];
     const theirs: number[] = [];
     for (let round = 0; round < ROUNDS; round += 1) {
-      own.push(await clickOwn());
+      own.push(await clickOwn(true));
       theirs.push(await time(() => page.getByRole('button').click()));
+      ownAtOnce.push(await clickOwn(false));
     }
-    const [ours, others] = [median(own), median(theirs)];
+    const others = median(theirs);
+    const compare = (times: number[]) => `${median(times).toFixed(1)} ms, ratio ${(median(times) / others).toFixed(2)}`;
+    // The other tool has to wait for two frames as well, so the first figure compares like with like.
     report(
-      `a click by index beyond its fixed waits, while ${who} has the keyboard: ${ours.toFixed(1)} ms, ` +
-        `playwright-core's click ${others.toFixed(1)} ms, ratio ${(ours / others).toFixed(2)} (at most 1)`,
+      `a click by index, while ${who} has the keyboard: beyond the pauses of its pointer ${compare(own)}, beyond the two ` +
+        `frames in which the element must stand still too ${compare(ownAtOnce)} (at most 1); playwright-core's click ` +
+        `${others.toFixed(1)} ms`,
     );
   }
   const request = { expression: 'window.count', returnByValue: true };
   const { result } = await entry.client.send('Runtime.evaluate', request);
   const counts = [result.value, await page.evaluate('window.count')];
-  if (counts.some((count) => count !== 2 * ROUNDS)) throw new Error(`${2 * ROUNDS} clicks gave ${counts}`);
+  if (`${counts}` !== `${[4 * ROUNDS, 2 * ROUNDS]}`) throw new Error(`${ROUNDS} rounds gave ${counts} clicks`);
   await browser.close();
   await agent.stop();
   await site.close();

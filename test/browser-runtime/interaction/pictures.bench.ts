@@ -18,9 +18,12 @@ export async function run(report: (line: string) => void): Promise<void> {
   for (const where of ['hidden', 'shown']) {
     if (where === 'shown') agent.browser.handlers['quor:browser:present']({ id: 's', rect: PANE, ownerId: 'ui' });
     const times = { own: [] as number[], bare: [] as number[] };
-    for (let round = 0; round < ROUNDS; round += 1) {
-      times.own.push(await time(() => agent.run('screenshot', 's')));
+    const takeOwn = async () => times.own.push(await time(() => agent.run('screenshot', 's')));
+    const takeBare = async () =>
       times.bare.push(await time(() => page.debugger.sendCommand('Page.captureScreenshot', request)));
+    for (let round = 0; round < ROUNDS; round += 1) {
+      // A hidden page that has just been photographed is quicker to show itself again.
+      for (const take of round % 2 ? [takeOwn, takeBare] : [takeBare, takeOwn]) await take();
     }
     const [own, bare] = [median(times.own), median(times.bare)];
     report(
