@@ -49,7 +49,7 @@ export async function run(report: (line: string) => void): Promise<void> {
     const { client } = agent.runtime.workbenches.get('s')!;
     const times = { observe: [] as number[], bare: [] as number[], other: [] as number[] };
     for (let round = 0; round < ROUNDS; round += 1) {
-      times.observe.push(await time(() => agent.run('observe', 's')));
+      times.observe.push(await time(() => look(agent)));
       times.bare.push(
         await time(async () => {
           await client.send('Runtime.evaluate', { expression: 'document.body.innerText', returnByValue: true });
