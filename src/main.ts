@@ -2,7 +2,6 @@ import { readFileSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { clearMemoryOften } from './base/turns.js';
 import type { Composed } from './composition.js';
 import { startEarlyEngine } from './engine/chromium/start/early-engine.js';
 import type { BrowserWindow, Engine } from './engine/contract.js';
@@ -18,7 +17,6 @@ export interface MainOptions {
 
 /** Everything but the little that Chromium's start needs is loaded while that goes on. */
 export async function main({ isTest = false }: MainOptions = {}): Promise<{ engine: Engine; composed: Composed }> {
-  clearMemoryOften();
   const headless = !hasDisplay();
   // Until the log is open only what ends the start is told, on the terminal.
   let log = (_line: string): void => {};

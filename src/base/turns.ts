@@ -13,12 +13,21 @@ export function atOnce<Result>(work: Pieces<Result>): Result {
   return step.value;
 }
 
+/** Ms after work on a lot of memory. */
+const TIDY_FOR = 10_000;
+let tidying: NodeJS.Timeout | undefined;
+
 /**
- * Has memory cleared when there is half as much again, not several times as much: nothing else has its turn while V8 gives
- * back what a look at a large page has taken.
+ * Has memory cleared for a while when there is half as much again, not several times as much: nothing else has its turn while
+ * V8 gives back what a look at a large page has taken. Smaller work would take twice the processor's time with it.
  */
 export function clearMemoryOften(): void {
-  setFlagsFromString('--heap-growing-percent=40');
+  clearTimeout(tidying);
+  if (!tidying) setFlagsFromString('--heap-growing-percent=40');
+  tidying = setTimeout(() => {
+    tidying = undefined;
+    setFlagsFromString('--heap-growing-percent=0');
+  }, TIDY_FOR).unref();
 }
 
 /** Members of a list that are worked on at once. */

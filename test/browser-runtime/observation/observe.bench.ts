@@ -2,7 +2,6 @@ import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { chromium } from 'playwright-core';
-import { clearMemoryOften } from '../../../src/base/turns.js';
 import { findChromium } from '../../../src/engine/chromium/start/browser-process.js';
 import { median } from '../../bench/median.js';
 import { time } from '../../bench/time.js';
@@ -37,7 +36,6 @@ export async function run(report: (line: string) => void): Promise<void> {
   const site = await startSite(
     Object.fromEntries(pages.map((page, at) => [`/${at}`, `<!doctype html><title>Page</title>${page}`])),
   );
-  clearMemoryOften();
   const agent = await startAgent();
   const browser = await chromium.launch({ executablePath: findChromium(process.env) });
   const other = await browser.newPage();

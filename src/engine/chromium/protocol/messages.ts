@@ -1,5 +1,5 @@
 import { constants } from 'node:buffer';
-import { inTurns } from '../../../base/turns.js';
+import { clearMemoryOften, inTurns } from '../../../base/turns.js';
 import { EventOrder } from './event-order.js';
 import { endOfText, readJsonInPieces } from './read-json.js';
 
@@ -7,6 +7,8 @@ import { endOfText, readJsonInPieces } from './read-json.js';
 export const LARGEST_MESSAGE = 100 * 2 ** 20 - 1;
 /** From here on a message is looked through for bodies before it is read, and an answer is read in pieces. In bytes. */
 const LARGE = 2 ** 20;
+/** Of an answer that takes much memory to read, in bytes. */
+const HUGE = 8 * 2 ** 20;
 /** What holds the body of a page's request. Nobody reads it, and a page can send more than a text can hold. */
 const BODIES = ['"postData":"', '"bytes":"'];
 const ANSWER = /^\{"id":(\d+)/;
@@ -57,6 +59,7 @@ export class MessageReader {
 
   /** Its own session waits until it is read, or a page could seem to be older than what it has told. No other does. */
   #takeAnswer(id: number, parts: Buffer[]): void {
+    if (sizeOf(parts) > HUGE) clearMemoryOften();
     const end = parts.findLastIndex((_, at) => sizeOf(parts.slice(at)) >= 100);
     const session = SESSION.exec(Buffer.concat(parts.slice(end)).toString('latin1'))?.[1] ?? '';
     const order = this.#orders.get(session) ?? new EventOrder();
