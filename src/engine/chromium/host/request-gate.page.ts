@@ -17,11 +17,18 @@ interface Header {
   binaryValue?: number[];
 }
 
+/** What a form sends: its fields, where Chromium can read them, or else its bytes. Files are only named. */
+interface Body {
+  formData?: Record<string, (string | ArrayBuffer)[]>;
+  raw?: { bytes?: ArrayBuffer }[];
+}
+
 /** What Chromium tells of a request, and of its answer. */
 interface Told {
   requestId: string;
   url: string;
   type: string;
+  requestBody?: Body;
   statusCode?: number;
   responseHeaders?: Header[];
 }
@@ -36,14 +43,22 @@ interface Listener {
 }
 
 /**
- * Runs in the host page, and holds every request of views but those for documents until the shell has decided. Once the
- * document that sent it has gone, Chromium tells of no later hop, but still of each answer: so where a redirect leads is
+ * Runs in the host page, and holds every request of views but those for documents until the shell has decided. Those are
+ * paused over the protocol, which a form with too much text must not reach: Chromium would end. Once the document that sent it has gone, Chromium tells of no later hop, but still of each answer: so where a redirect leads is
  * decided before it is followed. The listeners hold on to removed frames, or what outlives those would pass.
  */
 export function requestGate(binding: string, host: string, listeners: Record<string, Listener>) {
   /** Any more that haven't come again are decided about twice. */
   const MOST_REDIRECTED = 5000;
+  /**
+   * In characters or bytes. A character can take nine bytes in a form, and 21 in the message over the protocol; one of
+   * 1.1 GB has ended Chromium.
+   */
+  const LARGEST_FORM = 40_000_000;
+  /** What a field takes beside its name and value, at least. */
+  const FIELD = 20;
   const REDIRECTS = [301, 302, 303, 307, 308];
+  const documentTypes = ['main_frame', 'sub_frame'];
   const resourceTypes = [
     ...['stylesheet', 'script', 'image', 'font', 'object', 'xmlhttprequest'],
     ...['ping', 'csp-report', 'media', 'websocket', 'other'],
@@ -100,15 +115,27 @@ export function requestGate(binding: string, host: string, listeners: Record<str
       answer({ cancel });
     });
   };
+  const sizeOf = ({ formData = {}, raw = [] }: Body) => {
+    let size = 0;
+    for (const { bytes } of raw) size += bytes?.byteLength ?? 0;
+    for (const [name, values] of Object.entries(formData)) {
+      for (const value of values) {
+        size += FIELD + name.length + (typeof value === 'string' ? value.length : value.byteLength);
+      }
+    }
+    return size;
+  };
+  const beforeDocument = (_frame: ControlledFrame, { requestBody }: Told, answer: Answer) =>
+    answer({ cancel: requestBody !== undefined && sizeOf(requestBody) > LARGEST_FORM });
   const listen = (
     frame: ControlledFrame,
     event: string,
-    includeHeaders: string,
+    options: { resourceTypes: string[]; includeHeaders?: string; includeRequestBody?: boolean },
     listener: (frame: ControlledFrame, told: Told, answer: Answer) => void,
   ) => {
     const before = new Set(Object.keys(listeners));
     frame.request
-      .createWebRequestInterceptor({ urlPatterns: ['*://*/*'], resourceTypes, blocking: true, includeHeaders })
+      .createWebRequestInterceptor({ urlPatterns: ['*://*/*'], blocking: true, ...options })
       .addEventListener(event, () => {});
     const added = Object.keys(listeners).find((id) => !before.has(id));
     if (!added) throw new Error('The new listener is not in the table');
@@ -120,8 +147,9 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     });
   };
   const watch = (frame: ControlledFrame) => {
-    listen(frame, 'beforerequest', 'none', beforeRequest);
-    listen(frame, 'headersreceived', 'cors', answered);
+    listen(frame, 'beforerequest', { resourceTypes }, beforeRequest);
+    listen(frame, 'headersreceived', { resourceTypes, includeHeaders: 'cors' }, answered);
+    listen(frame, 'beforerequest', { resourceTypes: documentTypes, includeRequestBody: true }, beforeDocument);
   };
   const forget = (frame: ControlledFrame) => {
     // Chromium would let them go.

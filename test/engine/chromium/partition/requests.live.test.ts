@@ -127,6 +127,21 @@ test('a request that is redirected to another site keeps its origin', async () =
   for (const [script, expected] of Object.entries(cases)) assert.equal(await page.executeJavaScript(script), expected);
 });
 
+test('a form with more text than Chromium survives is not sent, and its page stays', async () => {
+  await load(page, site.url('/form', 'forms.localhost'));
+  const stopped = next(page, 'did-stop-loading');
+  await page.executeJavaScript(`{
+    const form = document.createElement('form');
+    Object.assign(form, { method: 'POST', action: '/sent', enctype: 'text/plain' });
+    form.append(Object.assign(document.createElement('input'), { type: 'hidden', name: 'text', value: 'a'.repeat(41e6) }));
+    document.body.append(form);
+    form.submit();
+  }`);
+  await stopped;
+  assert.equal(await page.executeJavaScript('document.title'), '/form');
+  assert.ok(!site.requests.includes('POST /sent'));
+});
+
 test('a local file opens under its own address and reads no other file', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quor-files-'));
   const url = pathToFileURL(join(folder, 'page.html')).href;
