@@ -47,7 +47,12 @@ export function recoverActiveTab(manager: BrowserTabManager, sessionId: string, 
     const survivor = lastLiveTab(manager, group.tabs, tabId);
     if (survivor) {
       manager.log(`_recoverActiveTab(${sessionId}): focusing surviving tab ${survivor}`);
-      manager.setActiveTab(sessionId, survivor);
+      try {
+        manager.setActiveTab(sessionId, survivor);
+      } finally {
+        // It would count as shown once it is the active one again, before it has a page.
+        manager.options.presentation.suspendTab({ workbenchId: sessionId, tabId });
+      }
     } else {
       rebuild(manager, sessionId, tabId, group.tabMeta[tabId]?.url);
     }

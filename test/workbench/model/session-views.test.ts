@@ -176,6 +176,7 @@ test('an active tab that could not be rebuilt gives the focus to a live sibling,
   failures = 1;
   host.pageEvent('s#t1', 'render-process-gone', undefined);
   assert.equal(host.sessions.activeTabId('s'), 's');
+  assert.equal(host.presentation.tabSnapshot('s', 's#t1')?.phase, 'suspended', 'the one left behind has no page');
 
   failures = 1;
   host.pageEvent('s', 'render-process-gone', undefined);
