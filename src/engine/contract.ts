@@ -790,7 +790,7 @@ export interface EngineTest {
   answerDialogs(
     answer: ((request: DialogRequest) => { filePaths?: string[]; response?: number } | undefined) | null,
   ): void;
-  /** The last menu shown. */
+  /** The last menu shown, until something in it is clicked. */
   readonly menu: (Menu & { click(label: string): void }) | null;
   clickAt(
     window: BrowserWindow,

@@ -56,6 +56,7 @@ export function createMenus(parts: MenuParts): { Menu: MenuConstructor; last(): 
         const chosen = all(items).find((item) => labelOf(item) === label);
         if (!chosen) throw new Error(`The menu has no item '${label}'`);
         if (chosen.enabled === false) throw new Error(`The item '${label}' is disabled`);
+        shown = null;
         const closed = parts.browser().host.draw('closeMenu');
         if (chosen.click) chosen.click();
         // The keyboard is the menu's until then.
