@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createChromiumEngine } from '../../src/engine/chromium/engine.js';
@@ -63,7 +64,8 @@ export async function startEngine(
       isStopping = true;
       engine.app.quit();
       const code = await exitCode;
-      if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 20 });
+      // Chromium's last processes may still write into it. Unlike `rmSync` this looks again for what has come meanwhile.
+      if (!options.userData) await rm(userData, { recursive: true, force: true, maxRetries: 20 });
       return code;
     },
   });
