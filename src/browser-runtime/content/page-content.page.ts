@@ -1,3 +1,4 @@
+import type { atOnce } from '../../base/turns.js';
 import type { ContentReader, contentWriter } from './content-writer.js';
 import type { preprocessMarkdownContent } from './markdown-cleanup.js';
 import type { ContentFormat, PageContentResult } from './page-content.js';
@@ -9,6 +10,7 @@ export function extractPageContent(
   extractImages: boolean,
   makeWriter: typeof contentWriter,
   clean: typeof preprocessMarkdownContent,
+  whole: typeof atOnce,
 ): PageContentResult {
   const fold = (text: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
   const kinds: Record<number, ReturnType<ContentReader<Node>['kind']>> = {
@@ -60,11 +62,6 @@ export function extractPageContent(
   try {
     const root = document.body ?? document.documentElement ?? document;
     const writer = makeWriter(reader, { extractLinks, extractImages });
-    const whole = (work: Generator<void, string, void>) => {
-      let step = work.next();
-      while (!step.done) step = work.next();
-      return step.value;
-    };
     const html = whole(writer.html(document));
     const markdown = clean(writer.normalise(whole(writer.markdown(root))));
     const text = fold((root as HTMLElement).innerText || root.textContent);

@@ -1,5 +1,5 @@
 import { callText } from '../../base/page-script.js';
-import { inTurns } from '../../base/turns.js';
+import { atOnce, inTurns } from '../../base/turns.js';
 import { enhancedSnapshotState, type SnapshotCapture, type SnapshotNode, snapshotCaptureParams } from '../dom/index.js';
 import { hiddenFrames } from '../observation/hidden-frames.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
@@ -33,7 +33,8 @@ export interface PageContentOptions {
 export function buildPageContentExpression(options: PageContentOptions = {}): string {
   const { extractLinks = false, extractImages = false } = options;
   const format: ContentFormat = coerceFormat(options.format);
-  return callText(extractPageContent, format, extractLinks, extractImages, contentWriter, preprocessMarkdownContent);
+  const scripts = [contentWriter, preprocessMarkdownContent, atOnce] as const;
+  return callText(extractPageContent, format, extractLinks, extractImages, ...scripts);
 }
 
 export const pageContentOperations = {

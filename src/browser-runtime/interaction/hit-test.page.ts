@@ -87,8 +87,10 @@ export function hitTestElement(
   // Of an element without a box of its own what it holds is there all the same, unless it is hidden.
   const contents = new Range();
   contents.selectNodeContents(target);
-  const rects = [target, contents].find((part) => part.getClientRects().length)?.getClientRects() ?? [];
-  const boxes = [...rects].filter(({ width, height }) => width > 0 && height > 0);
+  const own = target.getClientRects();
+  const boxes = [...(own.length ? own : contents.getClientRects())].filter(
+    ({ width, height }) => width > 0 && height > 0,
+  );
   const isThere = ({ left, top, right, bottom }: DOMRect) =>
     x >= left - 1 && x <= right + 1 && y >= top - 1 && y <= bottom + 1;
   const isAround = () =>

@@ -15,10 +15,11 @@ export const UNTOLD = -1;
 export const TO_ASK = -2;
 
 /**
- * Runs apart from a page's scripts with the console's own functions, which give roles and names as the engine's accessibility tree has them.
- * To ask for the tree takes ten times as long: most of it is texts and lines. The states of plain elements follow from their
- * markup; fields and what has a value of its own are left to the engine. Gives a function that tells the facts as long as
- * the page still has the same elements, and ends the reading; null when that would take too long.
+ * Runs apart from a page's scripts with the console's own functions, which give roles and names as the engine's
+ * accessibility tree has them. To ask for the tree takes ten times as long: most of it is texts and lines. The states of
+ * plain elements follow from their markup; fields and what has a value of its own are left to the engine. Gives a function
+ * that tells the facts as long as the page still has the same elements, and ends the reading; null when that would take
+ * too long.
  */
 export function readAccessibility(untold: number, toAsk: number): (() => PageAccessibility | null) | null {
   const { getAccessibleRole, getAccessibleName } = globalThis as unknown as {

@@ -44,8 +44,11 @@ interface Listener {
 
 /**
  * Runs in the host page, and holds every request of views but those for documents until the shell has decided. Those are
- * paused over the protocol, which a form with too much text must not reach: Chromium would end. Once the document that sent it has gone, Chromium tells of no later hop, but still of each answer: so where a redirect leads is
- * decided before it is followed. The listeners hold on to removed frames, or what outlives those would pass.
+ * paused over the protocol, which a form with too much text must not reach: Chromium would end.
+ *
+ * Once the document that sent a request has gone, Chromium tells of no later hop, but still of each answer: so where a
+ * redirect leads is decided before it is followed. The listeners hold on to removed frames, or what outlives those would
+ * pass.
  */
 export function requestGate(binding: string, host: string, listeners: Record<string, Listener>) {
   /** Any more that haven't come again are decided about twice. */

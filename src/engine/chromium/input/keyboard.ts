@@ -20,8 +20,8 @@ const SAME_RELEASE = 100;
 const CLAIM_PAUSE = 100;
 /** A page that hangs or gives way to another does not tell when it has got the keyboard. In milliseconds. */
 const LATEST_ANSWER = 1000;
-/** A key that is held for longer is heard again, in milliseconds. */
-const LONGEST_PRESS = 1000;
+/** A person holds no button for longer, and a key is heard again by then. In milliseconds. */
+export const LONGEST_PRESS = 1000;
 /** So long after it has moved a claim comes from before, in milliseconds. */
 const LATEST_CLAIM = 1000;
 

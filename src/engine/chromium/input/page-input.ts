@@ -8,15 +8,13 @@ import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluate, evaluateApart } from '../protocol/page-script.js';
 import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
 import { Glass } from './glass.js';
-import type { Keyboard } from './keyboard.js';
+import { type Keyboard, LONGEST_PRESS } from './keyboard.js';
 
 const KEYS = new Set(['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']);
 const POINTERS = new Set(['Input.dispatchMouseEvent', 'Input.dispatchTouchEvent', 'Input.dispatchDragEvent']);
 const MOST_TRIES = 3;
 /** In milliseconds, from a Tab into a frame of another site to the news of it. */
 const LATEST_FOCUS = 100;
-/** A person holds no key or button for longer, in milliseconds. */
-const LONGEST_PRESS = 1000;
 /** In milliseconds. A page that hangs draws none. */
 const LATEST_PICTURE = 1000;
 

@@ -7,7 +7,7 @@ export type InputReport =
   | { report: 'press'; at: number; opensList: boolean }
   /** It is up again. */
   | { report: 'release'; at: number }
-  /** The pointer has come to a stop, and the page takes it to be at the place that it has seen. */
+  /** The pointer has come to a stop in the window's own page, which takes it to be at the place that it has seen. */
   | { report: 'rest'; seen: { x: number; y: number }; place: PlaceInWindow; isSelecting: boolean }
   /** The page gets a key, other than Shift and its like, or an input method has begun or ended a word. */
   | { report: 'typing'; key: string; code: string; isComposing: boolean; at: number }
@@ -25,7 +25,7 @@ export interface PlaceInWindow {
 }
 
 /** Tells what is done in a frame. The presses of the page's protocol client have a pressure of their own. */
-export function watchInput(tell: (report: InputReport) => void, clientPressure: number): void {
+export function watchInput(tell: (report: InputReport) => void, clientPressure: number, isWindows: boolean): void {
   // Its time stamp alone would stand still while the computer sleeps.
   const at = (event: Event) => Date.now() - performance.now() + event.timeStamp;
 
@@ -56,7 +56,7 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
     const place = { x: event.screenX - screenX, y: event.screenY - screenY, width: outerWidth, height: outerHeight };
     resting = setTimeout(() => tell({ report: 'rest', seen: { x, y }, place, isSelecting }), pause);
   };
-  if (self === top) {
+  if (isWindows && self === top) {
     for (const type of ['mousemove', 'mousedown', 'mouseup'] as const) addEventListener(type, follow, true);
     addEventListener(
       'selectstart',

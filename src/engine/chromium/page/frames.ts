@@ -27,6 +27,8 @@ export interface FramesOptions {
   /** `session` and `contextId` lead back to the frame that reports. */
   hear(report: WorldReport, session: ProtocolSession, contextId: number): void;
   entrance: KeyEntrance;
+  /** Whether the page is the window's own, which lies below all others. */
+  isWindows(): boolean;
   removed(frameId: string): void;
   /** Adds what else every document needs; `world` is the engine's own there. */
   install(session: ProtocolSession, world: string): void;
@@ -48,7 +50,7 @@ export class Frames {
 
   /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
   enter(session: ProtocolSession): Promise<unknown> {
-    const { connection, known, page, hear, install, entrance } = this.#options;
+    const { connection, known, page, hear, install, entrance, isWindows } = this.#options;
     session.on('Page.frameAttached', (event) => {
       if (!entrance.isHidden(event)) known.add(event.frameId, page, '', event.parentFrameId);
     });
@@ -87,7 +89,7 @@ export class Frames {
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: OWN_WORLD });
     install(session, OWN_WORLD);
     const entered = session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: worldScript(),
+      source: worldScript(isWindows()),
       worldName: OWN_WORLD,
       runImmediately: true,
     });
@@ -139,7 +141,7 @@ export class Frames {
     session
       .send('Page.createIsolatedWorld', { frameId: this.#options.page.targetId, worldName: OWN_WORLD })
       .then(({ executionContextId: contextId }) => {
-        session.post('Runtime.evaluate', { expression: worldScript(), contextId });
+        session.post('Runtime.evaluate', { expression: worldScript(this.#options.isWindows()), contextId });
       })
       .catch(() => {
         // The document has already made room for the next one, which gets the script in time.
@@ -161,7 +163,7 @@ export class Frames {
   }
 }
 
-function worldScript(): string {
-  const world = callText(pageWorld, BINDING, FILES_HOST, watchInput, CLIENT_PRESSURE);
+function worldScript(isWindows: boolean): string {
+  const world = callText(pageWorld, BINDING, FILES_HOST, watchInput, CLIENT_PRESSURE, isWindows);
   return `${callText(disableBrowserKeys)}; ${callText(keepFieldKnown)}; ${world}`;
 }

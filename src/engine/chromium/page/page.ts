@@ -172,6 +172,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.on('did-navigate', () => this.entrance.documentChanged());
     this.frames = new Frames({
       entrance: this.entrance,
+      isWindows: () => this.surface.fills,
       install: (session, world) => {
         browser.permissions.install(this, session, world);
         overrideUserAgent(session, this.#userAgent, browser.clientHints);

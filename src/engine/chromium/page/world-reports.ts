@@ -34,14 +34,12 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     page.input.glass.releaseSeen(report.at);
     if (browser.keyboard.owner === page) browser.keyboard.released();
   } else if (report.report === 'rest') {
-    // Only the window's own page lies below others.
-    if (page.surface.fills)
-      placeInHost(browser, report.place).then(
-        (place) => page.input.glass.restSeen(report.seen, place, report.isSelecting),
-        () => {
-          // The window has gone, and its pointer with it.
-        },
-      );
+    placeInHost(browser, report.place).then(
+      (place) => page.input.glass.restSeen(report.seen, place, report.isSelecting),
+      () => {
+        // The window has gone, and its pointer with it.
+      },
+    );
   } else if (report.report === 'typing') {
     if (page.input.keys.take(report.key)) return;
     if (browser.keyboard.owner === page) browser.keyboard.heard(report, source);

@@ -9,12 +9,18 @@ export type WorldReport =
   | { report: 'menu'; facts: ContextMenuFacts; place: PlaceInWindow };
 
 /** Runs in an isolated world of every frame, before the page's scripts, which can neither see nor stop it. */
-export function pageWorld(binding: string, filesHost: string, watchInput: typeof watch, clientPressure: number): void {
+export function pageWorld(
+  binding: string,
+  filesHost: string,
+  watchInput: typeof watch,
+  clientPressure: number,
+  isWindows: boolean,
+): void {
   const send = (globalThis as unknown as Record<string, (report: string) => void>)[binding];
   if (!send || 'quorLetThrough' in globalThis) return;
   const tell = (report: WorldReport) => send(JSON.stringify(report));
 
-  watchInput(tell, clientPressure);
+  watchInput(tell, clientPressure, isWindows);
 
   addEventListener(
     'contextmenu',
