@@ -71,7 +71,8 @@ async function deleteStorage(host: BrowserWorkbench, sessionId: string, beforeRe
   }
   try {
     if (storagePath) {
-      await rm(storagePath, { recursive: true, force: true });
+      // Chromium may write its last notes there meanwhile.
+      await rm(storagePath, { recursive: true, force: true, maxRetries: 5 });
       // An engine that keeps its storage elsewhere may have an empty folder here that only bears the name.
       await rmdir(ownFolder(host, sessionId)).catch(() => {});
     } else {
