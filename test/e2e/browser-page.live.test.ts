@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { removeProfile } from '../harness/profile.js';
 import { type RunningShell, startShell } from '../harness/shell.js';
 import { type Site, startSite } from '../harness/site.js';
 import { until } from '../harness/until.js';
@@ -24,7 +25,7 @@ before(async () => {
 after(async () => {
   assert.equal(await shell?.stop(), 0);
   await site.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  await removeProfile(folder);
 });
 
 async function start(): Promise<void> {

@@ -1,5 +1,4 @@
 import { mkdtempSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createChromiumEngine } from '../../src/engine/chromium/engine.js';
@@ -12,6 +11,7 @@ import type {
   WebContents,
   WebContentsView,
 } from '../../src/engine/contract.js';
+import { removeProfile } from './profile.js';
 
 export interface TestEngine extends Engine {
   readonly test: EngineTest;
@@ -64,8 +64,7 @@ export async function startEngine(
       isStopping = true;
       engine.app.quit();
       const code = await exitCode;
-      // Chromium's last processes may still write into it. Unlike `rmSync` this looks again for what has come meanwhile.
-      if (!options.userData) await rm(userData, { recursive: true, force: true, maxRetries: 20 });
+      if (!options.userData) await removeProfile(userData);
       return code;
     },
   });

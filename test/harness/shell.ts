@@ -1,10 +1,10 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isAlive } from './processes.js';
+import { removeProfile } from './profile.js';
 import { PYTHON } from './python.js';
 import type { Members } from './shell-process.js';
 import { until } from './until.js';
@@ -98,8 +98,7 @@ export async function startShell(options: ShellOptions = {}): Promise<RunningShe
     child.once('exit', (code) => {
       lastLog = readLog();
       resolve(code);
-      // The Chromium of a killed shell still writes its profile for a while.
-      void rm(made, { recursive: true, force: true, maxRetries: 20 });
+      void removeProfile(made);
     });
   });
   const { ask, ready } = talk(child);

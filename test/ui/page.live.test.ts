@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { removeProfile } from '../harness/profile.js';
 import { type RunningShell, startShell } from '../harness/shell.js';
 import { until } from '../harness/until.js';
 
@@ -107,7 +108,7 @@ test('A lost backend is told, and starts again on demand', async () => {
 
 test('What was being written is still there after the window was closed', async (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'quor-draft-'));
-  t.after(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }));
+  t.after(() => removeProfile(userData));
   const draft = `document.querySelector('.composer textarea')`;
   for (const [way, found] of [
     ['quorDesktop.windowControls.close()', ''],

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { loadTerminalLibrary } from '../../../src/shell/terminal/terminal-library.js';
 import { isAlive } from '../../harness/processes.js';
+import { removeProfile } from '../../harness/profile.js';
 import { startShell } from '../../harness/shell.js';
 import { startSite } from '../../harness/site.js';
 import { until } from '../../harness/until.js';
@@ -55,6 +56,6 @@ test('the page has terminals, a vault that outlives a restart, link titles, noti
     assert.equal(await second.stop(), 0);
   } finally {
     await site.close();
-    rmSync(userData, { recursive: true, maxRetries: 5 });
+    await removeProfile(userData);
   }
 });

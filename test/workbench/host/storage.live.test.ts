@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { removeProfile } from '../../harness/profile.js';
 import { type Site, startSite } from '../../harness/site.js';
 import { PANE, type RunningBrowser, startBrowser, until } from './running-browser.js';
 
@@ -17,7 +18,7 @@ before(async () => {
 });
 after(async () => {
   await site.close();
-  rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+  await removeProfile(userData);
 });
 
 /** What the session's page finds stored. */

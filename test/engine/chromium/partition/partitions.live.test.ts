@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { WebContents } from '../../../../src/engine/contract.js';
 import { addView, load, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { removeProfile } from '../../../harness/profile.js';
 import { startSite } from '../../../harness/site.js';
 
 const userData = mkdtempSync(join(tmpdir(), 'quor-partitions-'));
@@ -18,7 +19,7 @@ const site = await startSite({
 
 after(async () => {
   await site.close();
-  rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+  await removeProfile(userData);
 });
 
 /** One life of the engine, on the same profile. */

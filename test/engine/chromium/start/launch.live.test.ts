@@ -1,19 +1,20 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { HOST_ORIGIN } from '../../../../src/engine/chromium/host/host.js';
 import { endLaunched, launch } from '../../../../src/engine/chromium/start/launch.js';
 import { createTestSettings } from '../../../../src/engine/chromium/start/records.js';
+import { removeProfile } from '../../../harness/profile.js';
 
 test('Chromium’s app stays out of the user’s menu, and opens again after it was uninstalled', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'quor-launch-'));
   const { HOME } = process.env;
   process.env.HOME = home;
-  t.after(() => {
+  t.after(async () => {
     process.env.HOME = HOME;
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    await removeProfile(home);
   });
   for (let turn = 0; turn < 2; turn++) {
     const launched = await launch({

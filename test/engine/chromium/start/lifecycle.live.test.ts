@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, execFileSync, fork } from 'node:child_process';
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { findChromium } from '../../../../src/engine/chromium/start/browser-process.js';
 import { missing, startDisplay } from '../../../harness/display.js';
 import { isAlive } from '../../../harness/processes.js';
+import { removeProfile } from '../../../harness/profile.js';
 import { until } from '../../../harness/until.js';
 
 const PROGRAM = fileURLToPath(new URL('./engine-process.js', import.meta.url));
@@ -33,7 +34,7 @@ afterEach(async () => {
   started = [];
   await nothingIsLeft(known);
   known = [];
-  rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+  await removeProfile(userData);
 });
 
 function start(env: NodeJS.ProcessEnv = {}, ...args: string[]) {

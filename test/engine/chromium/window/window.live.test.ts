@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { BrowserWindow, Rectangle } from '../../../../src/engine/contract.js';
 import { missing, startDisplay, type VirtualDisplay } from '../../../harness/display.js';
 import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { removeProfile } from '../../../harness/profile.js';
 import { until } from '../../../harness/until.js';
 
 const PAGE = 'data:text/html,<title>Window</title><body style="background:teal">';
@@ -190,7 +191,7 @@ test('Chromium adds no bar, menu or window of its own, also in a profile that it
   t.after(async () => {
     await engine?.stop();
     await display.stop();
-    rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+    await removeProfile(userData);
   });
   for (const start of ['first', 'second']) {
     engine = await startEngine({ display: display.name, userData });
