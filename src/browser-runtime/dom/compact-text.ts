@@ -32,7 +32,7 @@ const LONGEST_CHANCE_VALUE = 5;
 
 /** Their own text is a value or a label that their attributes show. */
 const TAGS_WITHOUT_WORDS = new Set(['input', 'select', 'textarea', 'iframe', 'frame', 'svg']);
-const LABEL_ATTRIBUTES = ['aria-label', 'placeholder', 'title', 'alt', 'value', 'name', 'ax_name'];
+const LABEL_ATTRIBUTES = ['aria-label', 'placeholder', 'title', 'alt', 'value', 'name'];
 
 export function compactTextNode(node: SnapshotNode): string {
   const text = isHiddenText(node) ? '' : compact(node.text, LONGEST_TEXT);
@@ -56,10 +56,25 @@ export function compactShouldShowScroll(node: SnapshotNode): boolean {
 export function shouldSynthesizeCompactText(node: SnapshotNode): boolean {
   const text = compactTextNode(node).toLowerCase();
   if (!text || TAGS_WITHOUT_WORDS.has(node.tag)) return false;
-  const isLabel = LABEL_ATTRIBUTES.some((name) => {
-    return node.attributes?.[name]?.slice(0, READ_OF_VALUE).trim().toLowerCase() === text;
-  });
-  return !isLabel && !logicalChildrenFor(node).some((child) => child.nodeType === 3 && compactTextNode(child));
+  const isValueOf = (name: string) => node.attributes?.[name]?.slice(0, READ_OF_VALUE).trim().toLowerCase() === text;
+  if (LABEL_ATTRIBUTES.some(isValueOf)) return false;
+  // The accessible name has no place among the attributes, but mostly comes from the words inside.
+  if (isValueOf('ax_name')) return !hasLinesWithin(node);
+  return !logicalChildrenFor(node).some(isWritten);
+}
+
+function isWritten(node: SnapshotNode): boolean {
+  return node.nodeType === 3 && compactTextNode(node) !== '';
+}
+
+/** Looks into no element that has a line itself, so that all elements of a page together are looked at once. */
+function hasLinesWithin(top: SnapshotNode): boolean {
+  const open = [...logicalChildrenFor(top)];
+  for (let node = open.pop(); node; node = open.pop()) {
+    if (node.interactive || isWritten(node)) return true;
+    for (const child of logicalChildrenFor(node)) open.push(child);
+  }
+  return false;
 }
 
 function saysNothing(name: string, value: string, tag: string): boolean {

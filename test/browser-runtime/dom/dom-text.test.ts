@@ -283,6 +283,11 @@ describe('the words of a line', () => {
     assert.deepEqual(under({ 'aria-label': ' ADD to cart ' }), []);
     assert.deepEqual(under({}, [text('Add')]), ['\tAdd']);
     assert.deepEqual(under({}, [text('🛒')]), ['\t🛒']);
+    // Named by a hidden label, or an option in a list.
+    const named = { ax_name: 'Add to cart' };
+    assert.deepEqual(under(named, [node('b', {}, [text('×')])]), ['\tAdd to cart']);
+    assert.deepEqual(under(named, [node('b', {}, [text('Add to cart')])]), ['\tAdd to cart']);
+    assert.deepEqual(under(named, [node('a', { index: 4 }, [text('Add')])]), ['\t[4]<a />', '\t\tAdd']);
   });
 });
 
