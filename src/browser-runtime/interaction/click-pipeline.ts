@@ -135,7 +135,7 @@ export const clickPipelineOperations = {
   ): Promise<ClickResult> {
     const { width: w = 0, height: h = 0 } = geometry.rect ?? {};
     await this._cursorTo(entry, x, y, sessionId, { click: true, w, h });
-    const watcher = this._watchClickFiles(entry, params, sessionId, element);
+    const watcher = this._watchClickFiles(entry, params, sessionId);
     const facts: Partial<ClickResult> = { x, y, ...pointSource(geometry) };
     let pressing: Promise<PressAnswer | null> | undefined;
     /** A menu or a banner may have come up on the pointer's way, or the element may have left. */
@@ -191,7 +191,7 @@ export const clickPipelineOperations = {
     if (params._quorFailClosedClick === true) {
       throw this._failClosedClickError(element, reason || 'javascript-fallback');
     }
-    const watcher = this._watchClickFiles(entry, params, sessionId, element);
+    const watcher = this._watchClickFiles(entry, params, sessionId);
     try {
       const clicked = await scriptClick(this, entry, element, sessionId, params, reason);
       return await complete(this, entry, element, sessionId, toggleBefore, watcher, extraFields, clicked);

@@ -1,48 +1,94 @@
-type Printing = Window['print'] & { own?: Window['print'] };
+export interface PrintCatch {
+  /** The name of what the documents call. */
+  report: string;
+  /** In milliseconds since the epoch. */
+  from: number;
+  until: number;
+  /** How long a print takes for its page. */
+  printingMs: number;
+}
+
+type PageWindow = Window & { open: Window['open']; __quorPrintAsked?: true };
 
 /**
- * Runs in a page around a click, and resolves with whether its documents want to be printed within a while. They don't get to:
- * a printer's dialog would hold up the page until somebody has dealt with it. Any later press or key ends that.
+ * Runs in every document of a tab for a while from a click on, and tells of what is to be printed: a printer's dialog would
+ * hold up the whole window until somebody has dealt with it. Any later press or key ends that.
  */
-export function watchPrinting(element: Element | null, longestMs: number): Promise<boolean> {
-  const views: { print: Printing }[] = [];
-  const list = (view: Window) => {
-    try {
-      void view.document;
-    } catch {
-      return; // Another site's.
-    }
-    views.push(view);
-    for (let at = 0; at < view.length; at += 1) list(view[at]!);
+export function catchPrinting({ report, from, until, printingMs }: PrintCatch): void {
+  const page = window as PageWindow;
+  let isOver = Date.now() > until;
+  if (isOver) return;
+
+  type Own<Name extends keyof PageWindow> = PageWindow[Name] & { own?: PageWindow[Name] };
+  /** Gives what undoes it. What stands there of an earlier click gives way. */
+  const replace = <Name extends 'print' | 'open' | 'close'>(
+    view: PageWindow,
+    name: Name,
+    make: (own: PageWindow[Name]) => PageWindow[Name],
+  ) => {
+    const own = (view[name] as Own<Name>).own ?? view[name];
+    const made = Object.assign(make(own), { own });
+    view[name] = made;
+    return () => {
+      if (view[name] === made) view[name] = own;
+    };
   };
-  let outermost: Window = element?.ownerDocument.defaultView ?? window;
-  while (outermost.frameElement) outermost = outermost.parent;
-  list(outermost);
-  return new Promise((settle) => {
-    const endings = views.map((view) => {
-      const page = view as unknown as Window & { print: Printing };
-      // The watch of the last click may still stand.
-      const own = page.print.own ?? page.print;
-      const note = Object.assign(() => settle(true), { own });
-      page.print = note;
-      page.addEventListener('pointerdown', next, true);
-      page.addEventListener('keydown', next, true);
-      return () => {
-        if (page.print === note) page.print = own;
-        page.removeEventListener('pointerdown', next, true);
-        page.removeEventListener('keydown', next, true);
-      };
+  const tell = (view: PageWindow) => {
+    const send = (view as unknown as Record<string, ((text: string) => void) | undefined>)[report];
+    send?.('');
+    return Boolean(send);
+  };
+  const hold = (view: PageWindow) => {
+    let isClosing = false;
+    let timer = 0;
+    return replace(view, 'print', (own) => () => {
+      if (isOver) return own.call(view);
+      view.dispatchEvent(new Event('beforeprint'));
+      // A window that has just been opened is reached a little later.
+      if (!tell(view)) view.__quorPrintAsked = true;
+      // Many close their window in the next line.
+      const letClose = replace(view, 'close', () => () => {
+        isClosing = true;
+      });
+      clearTimeout(timer);
+      timer = window.setTimeout(() => {
+        letClose();
+        view.dispatchEvent(new Event('afterprint'));
+        if (isClosing) view.close();
+      }, printingMs);
     });
-    let isPressed = false;
-    function next(event: Event): void {
-      if (!event.isTrusted) return;
-      if (isPressed || event.type === 'keydown') end();
-      isPressed = true;
-    }
-    function end(): void {
-      for (const stop of endings) stop();
-      settle(false);
-    }
-    setTimeout(end, longestMs);
-  });
+  };
+
+  const undo = [
+    hold(page),
+    replace(page, 'open', (own) => (...args) => {
+      const opened = own.apply(page, args) as PageWindow | null;
+      try {
+        if (opened && !isOver) hold(opened);
+      } catch {
+        // Another site's.
+      }
+      return opened;
+    }),
+  ];
+  // The first one in a document that was there before is the click itself.
+  let isPressed = performance.timeOrigin > from;
+  const next = (event: Event) => {
+    if (!event.isTrusted) return;
+    if (isPressed || event.type === 'keydown') end();
+    isPressed = true;
+  };
+  const end = () => {
+    isOver = true;
+    for (const step of undo) step();
+    page.removeEventListener('pointerdown', next, true);
+    page.removeEventListener('keydown', next, true);
+  };
+  page.addEventListener('pointerdown', next, true);
+  page.addEventListener('keydown', next, true);
+  setTimeout(end, until - Date.now());
+
+  if (!page.__quorPrintAsked) return;
+  delete page.__quorPrintAsked;
+  tell(page);
 }

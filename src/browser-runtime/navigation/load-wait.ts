@@ -335,10 +335,12 @@ function isSameAddress(one: string, other: string): boolean {
   return one === other || (URL.canParse(one) && URL.canParse(other) && new URL(one).href === new URL(other).href);
 }
 
-/** A page that hangs, or is about to leave, doesn't answer. */
+/** A page that hangs, or is about to leave, doesn't answer. One whose tab has closed never will. */
 async function readyStateOf({ client }: WorkbenchEntry, timeoutMs: number): Promise<string> {
   const request = { expression: 'document.readyState', returnByValue: true };
-  const answer = await client.send('Runtime.evaluate', request, undefined, timeoutMs).catch(() => null);
+  const answer = await client.send('Runtime.evaluate', request, undefined, timeoutMs).catch((error) => {
+    if (client.closed) throw error;
+  });
   return String(answer?.result?.value ?? '');
 }
 

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { DEFAULT_TUNING } from '../../../src/browser-runtime/runtime-tuning.js';
+import type { DownloadInfo } from '../../../src/browser-runtime/watchdogs/watchdog-types.js';
 import { type Site, startSite } from '../../harness/site.js';
 import { together } from '../../harness/together.js';
 import { type Agent, startAgent } from '../agent.js';
@@ -23,10 +24,28 @@ before(async () => {
       <button onclick="this.value = confirm('Sure?')">Question</button> <a href="/file" download="notes.txt">Download</a>
       <button onclick="window.print()">Print</button> <button id="paper">Paper</button>
       <script>paper.addEventListener('click', () => print())</script>
-      <button id="later">Later paper</button>
-      <script>later.addEventListener('click', () => setTimeout(() => print(), 900))</script>
       <button onclick="window.close()">Close</button>
       <button onclick="${COUNT}">Count</button>`,
+    '/prints': `<title>Start</title><button id="later">Later</button> <button id="twice">Twice</button>
+      <button id="framed">Frame</button> <button id="written">Window</button> <button id="opened">Tab</button>
+      <a href="/printed" id="next">Next</a> <a href="/printed" target="_blank" id="apart">Apart</a>
+      <script>
+        later.onclick = () => setTimeout(() => print(), 900);
+        twice.onclick = () => { print(); setTimeout(() => print(), 300); };
+        framed.onclick = () => {
+          const frame = document.createElement('iframe');
+          frame.srcdoc = '<body onload="print()">';
+          document.body.append(frame);
+        };
+        written.onclick = () => {
+          const receipt = open('');
+          receipt.document.write('<title>Receipt</title>');
+          receipt.print();
+          receipt.close();
+        };
+        opened.onclick = () => open('/printed');
+      </script>`,
+    '/printed': '<title>Printed</title><body onload="print()">',
     '/frame': `<iframe id="frame"></iframe><script>frame.src = '//b.localhost:' + location.port + '/count'</script>`,
     '/count': `<button onclick="${COUNT}">Count</button>`,
   });
@@ -134,17 +153,34 @@ test('a click in a tab behind takes neither the keyboard nor the pointer from th
   assert.equal(await evaluate('document.querySelector("button").dataset.count'), '1');
 });
 
-test('what a page prints after a click becomes a file, however late and wherever the click went', async () => {
+test('whatever a click has printed becomes a file, however late, and wherever it is printed from', async () => {
   const { run, runtime } = agent;
-  const { entry, evaluate } = await open('late', '/start');
-  const place = await evaluate(`{
-    const { x, y, width, height } = later.getBoundingClientRect();
-    ({ x: x + width / 2, y: y + height / 2 });
-  }`);
-  const printed = new Promise((resolve) => {
-    runtime.eventBus.on('download.updated', ({ payload }) => payload.id === entry.id && resolve(payload.state));
-  });
-  const { download } = await run('click', 'late', { ...place, waitForDownload: false });
-  assert.equal(download, undefined);
-  assert.equal(await printed, 'completed');
+  const cases = {
+    later: ['Start'],
+    twice: ['Start', 'Start'],
+    framed: ['Start'],
+    written: ['Receipt'],
+    opened: ['Printed'],
+    next: ['Printed'],
+    apart: ['Printed'],
+  };
+  const check = async ([id, expected]: [string, string[]]) => {
+    const { evaluate } = await open(id, '/prints');
+    const place = await evaluate(`{
+      const { x, y, width, height } = ${id}.getBoundingClientRect();
+      ({ x: x + width / 2, y: y + height / 2 });
+    }`);
+    const files: string[] = [];
+    const printed = new Promise<void>((resolve) => {
+      runtime.eventBus.on('download.updated', ({ payload }) => {
+        if (!String(payload.id).startsWith(id)) return;
+        files.push((payload.download as DownloadInfo).filename.replace(/( \(\d+\))?\.pdf/, ''));
+        if (files.length === expected.length) resolve();
+      });
+    });
+    await run('click', id, { ...place, waitForDownload: false });
+    await printed;
+    assert.deepEqual(files, expected, id);
+  };
+  await together(...Object.entries(cases).map(check));
 });
