@@ -17,6 +17,7 @@ export interface DomNode {
   documentURL?: string;
   children?: DomNode[];
   shadowRoots?: DomNode[];
+  shadowRootType?: string;
   contentDocument?: DomNode;
 }
 
@@ -56,7 +57,10 @@ function* walk(root: DomNode | null | undefined): Generator<Step> {
     };
     const { children = [], shadowRoots = [], contentDocument: content } = node;
     if (content) open.push({ ...below, node: content, documentUrl: content.documentURL || below.documentUrl });
-    for (const child of shadowRoots.toReversed()) open.push({ ...below, node: child, inShadowTree: true });
+    for (const child of shadowRoots.toReversed()) {
+      // Chromium's own trees hold parts of a control, such as the button of a file input.
+      open.push({ ...below, node: child, inShadowTree: child.shadowRootType !== 'user-agent' });
+    }
     for (const child of children.toReversed()) open.push({ ...below, node: child });
   }
 }

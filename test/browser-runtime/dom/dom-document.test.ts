@@ -11,11 +11,12 @@ function dom(localName: string, attributes: Record<string, string> = {}, more: P
 it('adds file inputs and the controls of shadow trees, in document order', () => {
   const password = dom('input', { type: 'password', value: 'secret', 'aria-valuetext': '6' });
   const frame: DomNode = { nodeType: 9, documentURL: 'https://b.example/', children: [dom('input', { type: 'file' })] };
+  const ownButton = { nodeType: 11, shadowRootType: 'user-agent', children: [dom('input', { type: 'button' })] };
   const host = dom(
     'x-login',
     {},
     {
-      children: [dom('button', { title: 'light' }), dom('input', { type: 'FILE', name: 'slotted' })],
+      children: [dom('button', { title: 'light' }), dom('input', { type: 'FILE' }, { shadowRoots: [ownButton] })],
       shadowRoots: [{ nodeType: 11, children: [dom('div'), password, dom('input', { type: 'hidden' }), dom('a')] }],
       contentDocument: frame,
     },
@@ -61,12 +62,12 @@ it('adds file inputs and the controls of shadow trees, in document order', () =>
     ],
   ]);
   assert.deepEqual(stats, {
-    ...{ nodeCount: 11, elementCount: 4, shadowRootCount: 1 },
+    ...{ nodeCount: 13, elementCount: 4, shadowRootCount: 2 },
     ...{ contentDocumentCount: 1, jsClickListenerCount: 1 },
   });
 
   const excludeBackendNodeIds = new Set([elements[0]!.backendNodeId!]);
   const one = buildDomDocumentElements(root, { ...options, excludeBackendNodeIds, maxElements: 1 });
-  assert.deepEqual([one.elements[0]?.type, one.elements.length, one.stats.nodeCount], ['password', 1, 11]);
+  assert.deepEqual([one.elements[0]?.type, one.elements.length, one.stats.nodeCount], ['password', 1, 13]);
   assert.deepEqual(buildDomDocumentElements(null).elements, []);
 });
