@@ -11,11 +11,11 @@ export function addHiddenFrame(id: string): HTMLIFrameElement {
   return frame;
 }
 
-/** The sandbox gives such a document a process of its own, and no policy of the page can forbid it. */
-export function loadHiddenFrame(this: HTMLIFrameElement): Promise<unknown> {
+/** The sandbox gives such a document a process of its own. */
+export function loadHiddenFrame(this: HTMLIFrameElement, address: string): Promise<unknown> {
   return new Promise((loaded) => {
     this.onload = loaded;
-    this.src = 'about:srcdoc';
+    this.src = address;
   });
 }
 
@@ -23,6 +23,8 @@ export function loadHiddenFrame(this: HTMLIFrameElement): Promise<unknown> {
 export function addInnerFrame(): HTMLIFrameElement {
   const frame = document.createElement('iframe');
   document.documentElement.append(frame);
+  // Chromium leaves a process time to handle it, half a second in which the page's next document can take it over.
+  addEventListener('pagehide', () => {});
   return frame;
 }
 

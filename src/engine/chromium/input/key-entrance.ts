@@ -8,6 +8,10 @@ import { addHiddenFrame, addInnerFrame, loadHiddenFrame, takeInnerFrame } from '
 export const HOLDER_ID = '__quor_keys';
 /** Where the script comes from that makes the hidden frame. No page can know it, and hide frames of its own. */
 const SOURCE = `quor:${randomBytes(16).toString('hex')}`;
+/** Chromium puts such a frame into a process that its site has for such frames already, if there is one. */
+const SHARING = 'data:text/html,';
+/** This one always starts a process, but no policy of a page can forbid it. */
+const ALWAYS_ALLOWED = 'about:srcdoc';
 
 export interface EnteredPage {
   readonly targetId: string;
@@ -76,23 +80,27 @@ export class KeyEntrance {
   }
 
   async #open(): Promise<ProtocolSession | null> {
-    const objectId = await this.#page.ask(async (session) => {
+    const frameId = this.#page.targetId;
+    const policies = this.#page.ask((session) => session.send('Network.getSecurityIsolationStatus', { frameId }));
+    const added = this.#page.ask(async (session) => {
       const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', {
-        frameId: this.#page.targetId,
+        frameId,
         worldName: OWN_WORLD,
       });
       const expression = `${callText(addHiddenFrame, HOLDER_ID)} //# sourceURL=${SOURCE}`;
       return (await session.send('Runtime.evaluate', { expression, contextId })).result.objectId!;
     });
-    const call = (script: (this: HTMLIFrameElement) => unknown) =>
+    const [{ status }, objectId] = await Promise.all([policies, added]);
+    const call = (script: (this: HTMLIFrameElement, address: string) => unknown, address = '') =>
       this.#page.ask((session) =>
         session.send('Runtime.callFunctionOn', {
           objectId,
           functionDeclaration: script.toString(),
+          arguments: [{ value: address }],
           awaitPromise: true,
         }),
       );
-    await call(loadHiddenFrame);
+    await call(loadHiddenFrame, status.csp?.length ? ALWAYS_ALLOWED : SHARING);
     if (!this.#reached) return null;
     const { session: hidden, inner } = this.#reached;
     const { result } = await hidden.send('Runtime.evaluate', { expression: callText(addInnerFrame) });

@@ -145,7 +145,12 @@ function targetCommand(
 /** Tells only of this partition's pages and their frames; null withholds an event. */
 export function translateMessage(page: Page, browser: Browser, method: string, message: object): unknown {
   const params = withoutEntrance(page.entrance, method, message);
-  if (!params) return null;
+  if (!params) {
+    const { sessionId, waitingForDebugger } = message as Partial<Protocol.Target.AttachedToTargetEvent>;
+    // The client, who has asked for that wait, hears nothing of the frame and can't end it.
+    if (waitingForDebugger) browser.connection.session(sessionId!).post('Runtime.runIfWaitingForDebugger');
+    return null;
+  }
   if (method === 'Page.getNavigationHistory') {
     return withoutStart(params as Protocol.Page.GetNavigationHistoryResponse);
   }

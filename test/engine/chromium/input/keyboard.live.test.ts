@@ -37,6 +37,10 @@ before(async () => {
     '/slow': (_request, response) => void setTimeout(() => response.end(), 500),
     '/own': withPolicy("default-src 'self' 'unsafe-inline'"),
     '/none': withPolicy("frame-src 'none'"),
+    '/isolated': (_request, response) => {
+      const headers = { 'Cross-Origin-Opener-Policy': 'same-origin', 'Cross-Origin-Embedder-Policy': 'require-corp' };
+      response.writeHead(200, { 'Content-Type': 'text/html', ...headers }).end(FORM);
+    },
   };
   site = await startSite(pages);
   pages['/around'] = `<style>body { margin: 0 } iframe { border: 0 }</style>
@@ -107,7 +111,7 @@ test('the person keeps a keyboard that they take while the shell gives it to ano
 
 test('keys are real ones under any policy, and reach the frame that has the page’s focus', async () => {
   const typed = 'keydown,keypress,beforeinput,input,keyup';
-  for (const path of ['/own', '/none']) {
+  for (const path of ['/own', '/none', '/isolated']) {
     const page = await open(path);
     await page.executeJavaScript('field.focus(); seen.length = 0');
     await press(page, 'a');
@@ -285,7 +289,7 @@ test('a page’s client hears nothing of the frame that its keys pass through', 
     await command('Page.getFrameTree'),
     await command('Target.getTargets'),
   ]);
-  assert.doesNotMatch(told, /srcdoc|__quor/);
+  assert.doesNotMatch(told, /srcdoc|data:|__quor/);
   const frames = new Set(told.match(/(?<="(?:frameId|parentFrameId)":")\w+/g));
   assert.equal(frames.size, 1);
   assert.deepEqual(loads, []);
