@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { callText, OWN_WORLD } from '../protocol/page-script.js';
@@ -12,6 +13,10 @@ const SOURCE = `quor:${randomBytes(16).toString('hex')}`;
 const SHARING = 'data:text/html,';
 /** This one always starts a process, but no policy of a page can forbid it. */
 const ALWAYS_ALLOWED = 'about:srcdoc';
+/** Of a policy that says which frames a page may have. */
+const FRAME_RULES = /\b(default|child|frame)-src\b/;
+/** The process may belong to a frame of the page that hangs as well. In milliseconds. */
+const LONGEST_OPENING = 5000;
 
 export interface EnteredPage {
   readonly targetId: string;
@@ -57,13 +62,13 @@ export class KeyEntrance {
     this.#reached = frame;
   }
 
-  /** One for each document; null when the hidden frame gets no process of its own. */
+  /** One for each document; null when the hidden frame gets no process of its own, or one that hangs. */
   open(): Promise<ProtocolSession | null> {
     if (this.opened) return this.opened;
     const gone = new Promise<never>((_resolve, reject) => {
       this.#abandon = reject;
     });
-    const opened = Promise.race([this.#open(), gone]);
+    const opened = Promise.race([this.#open(), gone, sleep(LONGEST_OPENING, null, { ref: false })]);
     const forget = () => {
       if (this.opened === opened) this.opened = null;
     };
@@ -100,7 +105,8 @@ export class KeyEntrance {
           awaitPromise: true,
         }),
       );
-    await call(loadHiddenFrame, status.csp?.length ? ALWAYS_ALLOWED : SHARING);
+    const isRuled = status.csp?.some(({ effectiveDirectives }) => FRAME_RULES.test(effectiveDirectives));
+    await call(loadHiddenFrame, isRuled ? ALWAYS_ALLOWED : SHARING);
     if (!this.#reached) return null;
     const { session: hidden, inner } = this.#reached;
     const { result } = await hidden.send('Runtime.evaluate', { expression: callText(addInnerFrame) });
