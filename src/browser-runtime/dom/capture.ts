@@ -1,5 +1,5 @@
 import { readString } from './decoding.js';
-import type { SnapshotCapture } from './types.js';
+import type { ContentSize, SnapshotCapture } from './types.js';
 
 /** The capture gives style values by position, so this order is part of how it is read. */
 export const OBSERVE_COMPUTED_STYLES = [
@@ -23,6 +23,20 @@ export function snapshotCaptureParams(): {
   includePaintOrder: boolean;
 } {
   return { computedStyles: OBSERVE_COMPUTED_STYLES, includeDOMRects: true, includePaintOrder: true };
+}
+
+/** Whether a capture tells how much of their content boxes show. It takes twice as long with that. */
+export function hasContentSizes({ documents = [] }: SnapshotCapture): boolean {
+  return documents.every(({ layout }) => !layout || layout.scrollRects);
+}
+
+/** Adds the sizes of elements, given by their places, to a capture of one document without them. */
+export function addContentSizes({ documents }: SnapshotCapture, sizes: ReadonlyMap<number, ContentSize>): void {
+  const layout = documents?.[0]?.layout;
+  if (!layout) return;
+  const found = (layout.nodeIndex ?? []).map((node) => sizes.get(node));
+  layout.clientRects = found.map((size) => size?.client ?? []);
+  layout.scrollRects = found.map((size) => size?.scroll ?? []);
 }
 
 export function snapshotDocumentUrls(capture: SnapshotCapture | null | undefined): Set<string> {

@@ -213,6 +213,7 @@ export function shadowRootTypeFor(strings: Strings, nodes: CapturedNodes, nodeIn
 
 /** An element of a capture's first document. */
 export interface CapturedElement {
+  nodeIndex: number;
   tag: string;
   backendNodeId: number;
   /** Whether no script of the page can reach it. */
@@ -222,10 +223,11 @@ export interface CapturedElement {
 /** In the order of the page, but for what styles add before and after elements. */
 export function* capturedElements({ strings, documents }: SnapshotCapture): Generator<CapturedElement> {
   const nodes = documents?.[0]?.nodes ?? {};
-  for (const [at, type] of (nodes.nodeType ?? []).entries()) {
-    const tag = type === 1 ? nodeNameFor(strings, nodes, at) : '';
+  for (const [nodeIndex, type] of (nodes.nodeType ?? []).entries()) {
+    const tag = type === 1 ? nodeNameFor(strings, nodes, nodeIndex) : '';
     if (!tag || tag.startsWith('::')) continue;
-    const shadow = shadowRootTypeFor(strings, nodes, at);
-    yield { tag, backendNodeId: nodes.backendNodeId?.[at] ?? 0, isSealed: shadow !== '' && shadow !== 'open' };
+    const shadow = shadowRootTypeFor(strings, nodes, nodeIndex);
+    const isSealed = shadow !== '' && shadow !== 'open';
+    yield { nodeIndex, tag, backendNodeId: nodes.backendNodeId?.[nodeIndex] ?? 0, isSealed };
   }
 }

@@ -6,6 +6,8 @@ export {
   summarizeAccessibility,
 } from './accessibility-summary.js';
 export {
+  addContentSizes,
+  hasContentSizes,
   OBSERVE_COMPUTED_STYLES,
   snapshotBelongsToTarget,
   snapshotCaptureParams,

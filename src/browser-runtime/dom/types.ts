@@ -366,6 +366,12 @@ export interface CapturedNodes {
   shadowRootType?: RareStrings | (number | string)[];
 }
 
+/** How much of its content a box shows, as `clientRects` and `scrollRects` have it. */
+export interface ContentSize {
+  client: number[];
+  scroll: number[];
+}
+
 /** Parallel columns, one entry for each layout object. */
 export interface CapturedLayout {
   nodeIndex?: number[];

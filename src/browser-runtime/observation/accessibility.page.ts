@@ -1,4 +1,6 @@
-/** What assistive technology is told of the elements of a page, in the order of the page. */
+import type { ContentSize } from '../dom/index.js';
+
+/** What assistive technology is told of the elements of a page, and what they hold, in the order of the page. */
 export interface PageAccessibility {
   /** Their tags, to know them again in a capture. */
   tags: string;
@@ -7,6 +9,10 @@ export interface PageAccessibility {
   /** For each element the place of its kind, or one of the two numbers below. */
   kindOf: number[];
   names: string[];
+  /** Distinct sizes of boxes with their content. */
+  sizes: ContentSize[];
+  /** For each element the place of its size. */
+  sizeOf: number[];
 }
 
 /** Nobody is told of the element. */
@@ -170,8 +176,25 @@ export function readAccessibility(untold: number, toAsk: number): (() => PageAcc
     return kinds.push({ role, attributes }) - 1;
   };
 
+  const sizes: PageAccessibility['sizes'] = [];
+  const placesOfSizes = new Map<string, number>();
+  const sizeFor = (element: Element): number => {
+    const { clientWidth, clientHeight, scrollWidth, scrollHeight } = element;
+    const overflows = scrollWidth > clientWidth || scrollHeight > clientHeight;
+    // Whole pixels, as in a capture.
+    const [left, top] = overflows ? [Math.trunc(element.scrollLeft), Math.trunc(element.scrollTop)] : [0, 0];
+    const key = `${clientWidth} ${clientHeight} ${left} ${top} ${scrollWidth} ${scrollHeight}`;
+    const known = placesOfSizes.get(key);
+    if (known !== undefined) return known;
+    placesOfSizes.set(key, sizes.length);
+    return (
+      sizes.push({ client: [0, 0, clientWidth, clientHeight], scroll: [left, top, scrollWidth, scrollHeight] }) - 1
+    );
+  };
+
   const tags: string[] = [];
   const kindOf: number[] = [];
+  const sizeOf: number[] = [];
   const roots: Node[] = [document];
   const nothing: Around = { isHidden: false, isDisabled: false, lists: 0, groups: 0 };
   const open = [{ element: document.documentElement, outer: nothing }];
@@ -194,6 +217,7 @@ export function readAccessibility(untold: number, toAsk: number): (() => PageAcc
     tags.push(element.nodeName.toLowerCase());
     names.push('');
     kindOf.push(kindFor(element, around));
+    sizeOf.push(sizeFor(element));
     if (element.shadowRoot) roots.push(element.shadowRoot);
     const slotted = tag === 'slot' ? (element as unknown as HTMLSlotElement).assignedElements() : [];
     const children = slotted.length ? slotted : (element.shadowRoot ?? element).children;
@@ -201,7 +225,7 @@ export function readAccessibility(untold: number, toAsk: number): (() => PageAcc
       open.push({ element: children[at] as HTMLElement, outer: around });
   }
 
-  let facts: PageAccessibility | null = { tags: tags.join(' '), kinds, kindOf, names };
+  let facts: PageAccessibility | null = { tags: tags.join(' '), kinds, kindOf, names, sizes, sizeOf };
   const hasElements = (nodes: NodeList) => Array.from(nodes).some(({ nodeType }) => nodeType === 1);
   const look = (changes: MutationRecord[]) => {
     if (!changes.some(({ addedNodes, removedNodes }) => hasElements(addedNodes) || hasElements(removedNodes))) return;

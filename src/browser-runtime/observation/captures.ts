@@ -2,12 +2,12 @@ import type { Protocol } from 'devtools-protocol';
 import { callText } from '../../base/page-script.js';
 import { textOf } from '../../base/text.js';
 import { inTurns } from '../../base/turns.js';
-import { type AccessibilitySummary, accessibilitySummary, type SnapshotCapture } from '../dom/index.js';
+import { type AccessibilitySummary, accessibilitySummary } from '../dom/index.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { DownloadInfo } from '../watchdogs/watchdog-types.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 import { findClickListeners } from './listener-probe.page.js';
-import { AX_TIMEOUT_MS, accessibilityOfCapture } from './page-accessibility.js';
+import { AX_TIMEOUT_MS, accessibilityOfCapture, type TakeCapture } from './page-accessibility.js';
 
 const MOST_LISTENERS = 500;
 const BATCH = 32;
@@ -93,7 +93,7 @@ export const captureOperations = {
   async _captureAccessibility(
     { client, targetManager }: WorkbenchEntry,
     sessionId?: string,
-    capture?: () => Promise<SnapshotCapture>,
+    capture?: TakeCapture,
   ): Promise<AccessibilitySummary> {
     client.send('Accessibility.enable', undefined, sessionId).catch(() => {});
     const frameId = sessionId ? targetManager.sessions.get(sessionId) : targetManager.ownTargetId;

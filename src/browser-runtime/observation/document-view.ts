@@ -8,6 +8,7 @@ import {
   type DomState,
   type EnhancedSnapshotState,
   enhancedSnapshotState,
+  hasContentSizes,
   mergeAccessibility,
   mergedElements,
   type ObservedElement,
@@ -77,20 +78,20 @@ export async function viewDocument(
   const collect = () => evaluate(buildObserveExpression({ maxElements }));
   let taken: Promise<SnapshotCapture> | undefined;
   let isCaptured = false;
-  /** Taken once, for all who ask. */
-  const capture = () => {
-    if (!taken) {
-      const answer = client.send('DOMSnapshot.captureSnapshot', snapshotCaptureParams(), session, CAPTURE_LIMIT_MS);
-      taken = answer as Promise<unknown> as Promise<SnapshotCapture>;
-      taken.then(
-        () => {
-          isCaptured = true;
-        },
-        () => {}, // Those who ask learn of it.
-      );
-    }
+  const capture = (needsSizes: boolean) => {
+    const params = { ...snapshotCaptureParams(), includeDOMRects: needsSizes };
+    const answer = client.send('DOMSnapshot.captureSnapshot', params, session, CAPTURE_LIMIT_MS);
+    taken = answer as Promise<unknown> as Promise<SnapshotCapture>;
+    taken.then(
+      () => {
+        isCaptured = true;
+      },
+      () => {}, // Those who ask learn of it.
+    );
     return taken;
   };
+  /** The one that is there, unless it lacks sizes that the page could not tell either. */
+  const wholeCapture = async () => (taken && hasContentSizes(await taken) ? taken : capture(true));
 
   const accessible = tolerant(
     'accessibility',
@@ -98,7 +99,7 @@ export async function viewDocument(
       runtime._captureAccessibility(entry, session, includeSnapshot ? capture : undefined),
   );
   const own = tolerant('evaluate', includeSnapshot ? evaluate(buildPageMetadataExpression()) : collect());
-  const snapped = tolerant('snapshot', includeSnapshot && accessible.then(capture));
+  const snapped = tolerant('snapshot', includeSnapshot && accessible.then(wholeCapture));
   /** A page that hangs or is too large would take all further looks to their limits as well, and seem empty in the end. */
   const isAlive = own.then(async () => {
     if (late.has('evaluate') && !isCaptured) throw late.get('evaluate');

@@ -6,7 +6,10 @@ import {
   type AccessibilitySummary,
   type AccessibilityTree,
   accessibilityEntries,
+  addContentSizes,
+  type ContentSize,
   capturedElements,
+  hasContentSizes,
   type SnapshotCapture,
   summarizeAccessibility,
   withoutIcons,
@@ -22,29 +25,31 @@ const MOST_ASKED = 200;
 
 type Client = Pick<DebuggerClient, 'send'>;
 
+/** The capture may lack the sizes that `hasContentSizes` asks for unless they are needed. */
+export type TakeCapture = (needsSizes: boolean) => Promise<SnapshotCapture>;
+
 /**
  * What assistive technology is told of a captured page, without the engine's whole tree of it. Null when the page doesn't
- * stand still for it or is of another make than its capture.
+ * stand still for it or is of another make than its capture. Adds the sizes that the capture lacks when the page can tell
+ * them all.
  */
 export async function accessibilityOfCapture(
   client: Client,
   { frameId, sessionId }: { frameId: string; sessionId: string | undefined },
-  capture: () => Promise<SnapshotCapture>,
+  capture: TakeCapture,
 ): Promise<AccessibilitySummary | null> {
   // There the page's own scripts can't change what is called.
   const world = { frameId, worldName: 'quor-observation' };
-  const { executionContextId: contextId } = await client.send(
-    'Page.createIsolatedWorld',
-    world,
-    sessionId,
-    AX_TIMEOUT_MS,
-  );
+  const [{ executionContextId: contextId }, { frameTree }] = await Promise.all([
+    client.send('Page.createIsolatedWorld', world, sessionId, AX_TIMEOUT_MS),
+    client.send('Page.getFrameTree', undefined, sessionId, AX_TIMEOUT_MS),
+  ]);
   const objectGroup = `quor-browser-accessibility-${Math.random().toString(36).slice(2)}`;
   const expression = callText(readAccessibility, UNTOLD, TO_ASK);
   const request = { expression, contextId, includeCommandLineAPI: true, objectGroup };
   // Leaves before the capture, and is asked once more after it: only then do both tell of the same elements.
   const reading = client.send('Runtime.evaluate', request, sessionId, AX_TIMEOUT_MS);
-  const captured = capture();
+  const captured = capture(Boolean(frameTree.childFrames?.length));
   const { result } = await reading;
   const { objectId } = result;
   if (result.type !== 'function' || !objectId) return null;
@@ -65,6 +70,7 @@ async function join(
   capture: SnapshotCapture,
 ): Promise<AccessibilitySummary | null> {
   const elements = await inTurns(toldElements(facts, capture));
+  if (elements && !hasContentSizes(capture)) addSizes(elements, capture);
   const toAsk = elements?.filter(({ kind }) => kind === TO_ASK) ?? [];
   if (!elements || toAsk.length > MOST_ASKED) return null;
 
@@ -87,29 +93,38 @@ function treeOf(answer: PromiseSettledResult<object>): AccessibilityTree | null 
 }
 
 interface ToldElement {
+  nodeIndex: number;
   backendNodeId: number;
   kind: number;
   name: string;
+  /** Null where only the engine knows. */
+  size: ContentSize | null;
 }
 
 /** The elements of a capture with what their page tells of them; null when it tells of others. */
 function* toldElements(
-  { tags, kindOf, names }: PageAccessibility,
+  { tags, kindOf, names, sizes, sizeOf }: PageAccessibility,
   capture: SnapshotCapture,
 ): Pieces<ToldElement[] | null> {
   const told = tags.split(' ');
   const elements: ToldElement[] = [];
   let place = 0;
-  for (const { tag, backendNodeId, isSealed } of capturedElements(capture)) {
+  for (const { nodeIndex, tag, backendNodeId, isSealed } of capturedElements(capture)) {
     if (elements.length % 256 === 255) yield;
-    if (isSealed) elements.push({ backendNodeId, kind: TO_ASK, name: '' });
+    if (isSealed) elements.push({ nodeIndex, backendNodeId, kind: TO_ASK, name: '', size: null });
     else if (tag !== told[place]) return null;
     else {
-      elements.push({ backendNodeId, kind: kindOf[place]!, name: names[place]! });
+      const size = sizes[sizeOf[place]!]!;
+      elements.push({ nodeIndex, backendNodeId, kind: kindOf[place]!, name: names[place]!, size });
       place += 1;
     }
   }
   return place === told.length ? elements : null;
+}
+
+function addSizes(elements: ToldElement[], capture: SnapshotCapture): void {
+  if (elements.some(({ size }) => !size)) return;
+  addContentSizes(capture, new Map(elements.map(({ nodeIndex, size }) => [nodeIndex, size!])));
 }
 
 /** `asked` has the answers for the elements of which the page can't tell, in their order. */

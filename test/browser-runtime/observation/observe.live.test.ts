@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test';
 import {
   type AccessibilitySummary,
   capturedElements,
+  hasContentSizes,
   type SnapshotCapture,
   snapshotCaptureParams,
 } from '../../../src/browser-runtime/dom/index.js';
@@ -51,6 +52,12 @@ before(async () => {
       Array.prototype.toJSON = () => 'list';
       Element.prototype.getAttribute = Element.prototype.matches = () => 'true';
     </script>`,
+    '/boxes': `<style>div { width: 90px; height: 40px; overflow: auto; border: 2px solid }</style>
+      <div id="down">Some<p>words</p>below</div><div dir="rtl"><p style="width: 300px">Wide</p></div>
+      <div style="zoom: 1.3"><p>Large</p><button>Send</button></div><span>Line</span><textarea>1\n2\n3\n4</textarea>
+      <script>for (const box of document.querySelectorAll('div')) box.scrollBy(-20, 11)</script>`,
+    '/sealed': `<div id="host"></div><script>host.attachShadow({ mode: 'closed' }).innerHTML =
+      '<div style="height: 50px; overflow: auto"><p style="height: 200px">Terms</p></div>'</script>`,
     '/hung': `<button>Here</button>${frame('stuck', '/stuck', 'e.localhost')}`,
     '/stuck': '<button>Never</button><script>onload = () => { for (;;); }</script>',
   });
@@ -212,6 +219,30 @@ test("the page tells of its elements what the engine's accessibility tree does",
     return capture();
   });
   assert.ok(changed.stats.nodeCount > quick.stats.nodeCount, 'elements that have moved get no names of others');
+});
+
+test('a page tells how far its boxes scroll as the engine does, which is asked where no script reaches', async () => {
+  const observe = await open('boxes', '/boxes');
+  const { runtime } = agent;
+  const entry = runtime.workbenches.get('boxes')!;
+  const capture = async (includeDOMRects: boolean) => {
+    const params = { ...snapshotCaptureParams(), includeDOMRects };
+    return (await entry.client.send('DOMSnapshot.captureSnapshot', params)) as unknown as SnapshotCapture;
+  };
+  const told = await capture(false);
+  assert.ok(!hasContentSizes(told));
+  await runtime._captureAccessibility(entry, undefined, async () => told);
+  const sizesOf = ({ documents }: SnapshotCapture) => {
+    const { clientRects, scrollRects } = documents![0]!.layout!;
+    return { client: clientRects!.map((rect) => rect.slice(2)), scroll: scrollRects };
+  };
+  const sizes = sizesOf(told);
+  assert.deepEqual(sizes, sizesOf(await capture(true)));
+  assert.equal(sizes.scroll!.filter(([, top]) => top).length, 3);
+  assert.match((await observe()).text, /pages below/);
+
+  const observeSealed = await open('sealed', '/sealed');
+  assert.match((await observeSealed()).text, /pages below/);
 });
 
 function sortedKeys(_key: string, value: unknown): unknown {
