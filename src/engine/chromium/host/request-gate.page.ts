@@ -7,7 +7,7 @@ export interface HeldRequest {
   url: string;
   /** Chromium's name. */
   type: string;
-  /** Whether a redirect leads there from another origin. */
+  /** Whether a redirect leads there from another origin, which the request must be paused for. */
   isLedAway: boolean;
 }
 
@@ -28,12 +28,16 @@ interface Told {
   requestId: string;
   url: string;
   type: string;
+  method: string;
+  frameType?: string;
+  documentLifecycle?: string;
   requestBody?: Body;
   statusCode?: number;
   responseHeaders?: Header[];
 }
 
-type Answer = (response: { cancel: boolean }) => void;
+type Decision = { cancel: boolean };
+type Answer = (response: Decision | { redirectUrl: string }) => void;
 
 /** What Chromium's own scripts note of a listener. */
 interface Listener {
@@ -51,8 +55,8 @@ interface Listener {
  * pass.
  */
 export function requestGate(binding: string, host: string, listeners: Record<string, Listener>) {
-  /** Any more that haven't come again are decided about twice. */
-  const MOST_REDIRECTED = 5000;
+  /** Of what is known of requests. Those that are forgotten are decided about twice. */
+  const MOST_KEPT = 5000;
   /**
    * In characters or bytes. A character can take nine bytes in a form, and 21 in the message over the protocol; one of
    * 1.1 GB has ended Chromium.
@@ -68,9 +72,13 @@ export function requestGate(binding: string, host: string, listeners: Record<str
   ];
   const global = globalThis as unknown as Record<string, unknown>;
   const send = global[binding] as (requests: string) => void;
-  const held = new Map<number, { frame: ControlledFrame; answer: Answer }>();
-  /** Where redirects lead that may go on, by request. */
-  const redirected = new Map<string, string>();
+  const held = new Map<number, { frame: ControlledFrame; answer: (decision: Decision) => void }>();
+  /** Where redirects lead that may go on, by request, and whether it is to begin anew there. */
+  const redirected = new Map<string, { url: string; isAnew: boolean }>();
+  /** The origin of each view's document, empty for those that may have another one's. */
+  const origins = new WeakMap<ControlledFrame, string>();
+  /** The origin that an upload comes from, by request; null once a foreign site has redirected it to a third one. */
+  const senders = new Map<string, string | null>();
   let lastId = 0;
   let untold: HeldRequest[] = [];
   // Unlike a timer's, its turn comes at once in a hidden window too, and after the requests that have come by now.
@@ -80,7 +88,13 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     untold = [];
   };
 
-  const hold = (frame: ControlledFrame, url: string, type: string, isLedAway: boolean, answer: Answer) => {
+  const hold = (
+    frame: ControlledFrame,
+    url: string,
+    type: string,
+    isLedAway: boolean,
+    answer: (decision: Decision) => void,
+  ) => {
     lastId += 1;
     held.set(lastId, { frame, answer });
     untold.push({ id: lastId, partition: frame.partition, url, type, isLedAway });
@@ -90,11 +104,33 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     held.get(id)?.answer({ cancel });
     held.delete(id);
   };
-  const beforeRequest = (frame: ControlledFrame, { requestId, url, type }: Told, answer: Answer) => {
-    const isDecided = redirected.get(requestId) === url.replace(/#.*/, '');
+  const keep = <Value>(map: Map<string, Value>, requestId: string, value: Value) => {
+    map.set(requestId, value);
+    if (map.size > MOST_KEPT) map.delete(map.keys().next().value!);
+  };
+  const beforeRequest = (frame: ControlledFrame, told: Told, answer: Answer) => {
+    const { requestId, url, type } = told;
+    const next = redirected.get(requestId);
     redirected.delete(requestId);
-    if (isDecided) answer({ cancel: false });
-    else hold(frame, url, type, false, answer);
+    if (next?.url !== url.replace(/#.*/, '')) {
+      noteSender(frame, told);
+      hold(frame, url, type, false, answer);
+    } else if (next.isAnew) {
+      keep(redirected, requestId, { url: next.url, isAnew: false });
+      answer({ redirectUrl: `${next.url}#` });
+    } else answer({ cancel: false });
+  };
+  /**
+   * Chromium loses the origin of a request that is redirected to another one, unless that is paused over the protocol. An
+   * upload would bring its whole body there, so it begins anew where the redirect leads. That must not be done for one
+   * that a foreign site redirects, whose origin is lost for good reason. Only the page's own document is known here: what
+   * the frames in it send is paused all the same.
+   */
+  const noteSender = (frame: ControlledFrame, { requestId, type, method, frameType, documentLifecycle }: Told) => {
+    const origin = origins.get(frame);
+    const isUpload = type === 'xmlhttprequest' && method !== 'GET' && method !== 'HEAD';
+    const isOfPage = frameType === 'outermost_frame' && documentLifecycle === 'active';
+    if (origin && isUpload && isOfPage && !senders.has(requestId)) keep(senders, requestId, origin);
   };
   /** As Chromium reads it, which escapes what is no text. */
   const locationIn = ({ name, value, binaryValue = [] }: Header) => {
@@ -107,14 +143,18 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     const { requestId, url, type, statusCode = 0, responseHeaders = [] } = told;
     const address = REDIRECTS.includes(statusCode) && responseHeaders.map(locationIn).find(Boolean);
     if (!address || !URL.canParse(address, url)) {
+      senders.delete(requestId);
       answer({ cancel: false });
       return;
     }
     const target = new URL(address, url);
     target.hash = '';
-    hold(frame, target.href, type, target.origin !== new URL(url).origin, ({ cancel }) => {
-      if (!cancel) redirected.set(requestId, target.href);
-      if (redirected.size > MOST_REDIRECTED) redirected.delete(redirected.keys().next().value!);
+    const { origin } = new URL(url);
+    const isLedAway = target.origin !== origin;
+    const sender = senders.get(requestId);
+    if (isLedAway && sender && sender !== origin) senders.set(requestId, null);
+    hold(frame, target.href, type, isLedAway && sender === undefined, ({ cancel }) => {
+      if (!cancel) keep(redirected, requestId, { url: target.href, isAnew: isLedAway && sender === origin });
       answer({ cancel });
     });
   };
@@ -150,6 +190,10 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     });
   };
   const watch = (frame: ControlledFrame) => {
+    frame.addEventListener('loadcommit', (event) => {
+      const { url, isTopLevel } = event as Event & { url: string; isTopLevel: boolean };
+      if (isTopLevel) origins.set(frame, /^https?:/.test(url) ? new URL(url).origin : '');
+    });
     listen(frame, 'beforerequest', { resourceTypes }, beforeRequest);
     listen(frame, 'headersreceived', { resourceTypes, includeHeaders: 'cors' }, answered);
     listen(frame, 'beforerequest', { resourceTypes: documentTypes, includeRequestBody: true }, beforeDocument);

@@ -11,6 +11,9 @@ import type { PageHistory } from './history.js';
 /** Numbers of a frame that callers only pass on. */
 const PROCESS = 1;
 const ROUTING = 1;
+/** Why a request fails that the host page has cancelled. */
+const CANCELLED = 'ERR_BLOCKED_BY_CLIENT';
+
 interface Load {
   url: string;
   loader: string | null;
@@ -69,8 +72,10 @@ export class Navigation {
   #failed = false;
   /** The document has committed, and its load event is to come. */
   #incomplete = false;
-  /** The request hook cancelled the load under way. */
-  #cancelled = false;
+  /** Why the request for the load under way was cancelled. */
+  #cancelled: string | null = null;
+  /** Where a form leads that is not sent. */
+  #tooLarge: string | null = null;
   #byFrame = false;
   /** What the session has told meanwhile: a popup can be on its way to the next document before its frame tells of any. */
   #kept: { name: EventName; event: unknown; run: () => void }[] = [];
@@ -144,7 +149,11 @@ export class Navigation {
   }
 
   hearFrame(report: HostReport): void {
-    if (!this.#byFrame || ('isTopLevel' in report && !report.isTopLevel)) return;
+    if ('isTopLevel' in report && !report.isTopLevel) return;
+    if (!this.#byFrame) {
+      if (report.report === 'loadabort' && report.reason === CANCELLED) this.#formCancelled(report.url);
+      return;
+    }
     if (report.report === 'loadstart') {
       this.#toldByFrame.push(report.url);
       this.#popupStarted(toOuter(report.url));
@@ -164,6 +173,17 @@ export class Navigation {
       });
       this.#leaveToSession();
     }
+  }
+
+  /**
+   * The host page lets no form pass that is too large. Chromium then leaves the old document in place without a word: so
+   * the page goes there once more, with nothing to send, and fails.
+   */
+  #formCancelled(url: string): void {
+    if (withoutFragment(this.#latest.url) !== withoutFragment(url)) return;
+    this.#tooLarge = url;
+    this.#expected = true;
+    this.#page.run((session) => session.post('Page.navigate', { url }));
   }
 
   /** The session tells of everything from the first navigation on that the frame did not tell of. */
@@ -314,14 +334,22 @@ export class Navigation {
     return true;
   }
 
+  /** Tells whether this document request stands for a form that was too large, once. */
+  takeTooLarge(url: string): boolean {
+    const isMeant = this.#tooLarge !== null && withoutFragment(this.#tooLarge) === withoutFragment(url);
+    this.#tooLarge = null;
+    if (isMeant) this.#cancelled = 'ERR_FILE_TOO_BIG';
+    return isMeant;
+  }
+
   cancelled(): void {
-    this.#cancelled = true;
+    this.#cancelled = CANCELLED;
   }
 
   /** What Chromium was told in place of reasons that it can't be given, or shows no error page for. */
   errorName(error: string, url: string): string {
     const name = networkErrorName(error);
-    if (this.#cancelled && name === 'ERR_ACCESS_DENIED') return 'ERR_BLOCKED_BY_CLIENT';
+    if (this.#cancelled && name === 'ERR_ACCESS_DENIED') return this.#cancelled;
     return url.startsWith('file:') && name === 'ERR_ADDRESS_UNREACHABLE' ? 'ERR_FILE_NOT_FOUND' : name;
   }
 
@@ -465,7 +493,7 @@ export class Navigation {
     const isSameDocument = /sameDocument/i.test(navigationType);
     if (refused || isSameDocument) return;
     if (isMainFrame) {
-      this.#cancelled = false;
+      this.#cancelled = null;
       this.revisited = navigationType === 'differentDocument' ? '' : toOuter(url);
     }
     this.#tell(() => {

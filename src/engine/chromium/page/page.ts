@@ -451,6 +451,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     return this.navigation.takeRefused(url);
   }
 
+  takeTooLarge(url: string): boolean {
+    return this.navigation.takeTooLarge(url);
+  }
+
   loadCancelled(): void {
     this.navigation.cancelled();
   }

@@ -7,6 +7,8 @@ export interface RequestingPage {
   readonly targetId: string;
   /** Whether the page's own attempt to go there was refused; true once. */
   takeRefused(url: string): boolean;
+  /** Whether the request stands for a form that was too large to be sent; true once. */
+  takeTooLarge(url: string): boolean;
   /** Local files that were documents of this page. */
   readonly shownFiles: Set<string>;
   /** Whether the page is going there by a reload or a step in its history. */

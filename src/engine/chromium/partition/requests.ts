@@ -176,6 +176,10 @@ export class Requests {
       return;
     }
     if (type === 'Document') page?.documentRequested(frameId);
+    if (isMainFrame && page.takeTooLarge(url)) {
+      paused.fail('AccessDenied');
+      return;
+    }
     const load = isMainFrame ? page.takeLoad(url) : undefined;
     const resourceType = type === 'Document' ? (isMainFrame ? 'mainFrame' : 'subFrame') : (TYPES[type] ?? 'other');
     // Chromium's own parts, such as its PDF viewer, come from itself.

@@ -35,11 +35,14 @@ before(async () => {
         .writeHead(200, { 'Content-Type': 'text/html' })
         .end(`${look('site')}<iframe srcdoc="${look('text of the site')}"></iframe>`);
     },
-    '/away': (_request, response) => response.writeHead(307, { Location: site.url('/echo', 'b.localhost') }).end(),
+    '/away': ({ headers: { origin = '' } }, response) =>
+      response
+        .writeHead(307, { Location: site.url('/echo', 'b.localhost'), 'Access-Control-Allow-Origin': origin })
+        .end(),
     '/echo': ({ method, headers: { origin = '' } }, response, body) =>
       response
         .writeHead(200, { 'Content-Type': 'text/javascript', 'Access-Control-Allow-Origin': origin })
-        .end(`${method} ${origin} ${body}`),
+        .end(`${method} ${origin} ${body.length > 100 ? body.length : body}`),
     '/away-worker.js': script(`fetch('/away').then((response) => response.text(), String).then(postMessage)`),
     '/worker.js': script(`fetch('/blocked-worker').catch(() => postMessage(0))`),
     '/shared.js': script(
@@ -108,13 +111,18 @@ test('nothing that was cancelled has reached the site', () => {
   );
 });
 
-test('a request that is redirected to another site keeps its origin', async () => {
+test('a request that is redirected to another site keeps its origin, unless a third one redirects it', async () => {
   const host = 'other.localhost';
   await load(page, site.url('/here', host));
-  const read = (options: string) => `fetch('/away', ${options}).then((response) => response.text(), String)`;
+  const read = (options: string, url = '/away') =>
+    `fetch('${url}', ${options}).then((response) => response.text(), String)`;
+  const sent = "{ method: 'POST', body: 'sent' }";
   const cases = {
     [read('{}')]: `GET ${site.url('', host)} `,
-    [read("{ method: 'POST', body: 'sent' }")]: `POST ${site.url('', host)} sent`,
+    [read(sent)]: `POST ${site.url('', host)} sent`,
+    [read(sent, site.url('/away', 'third.localhost'))]: 'POST null sent',
+    // Paused over the protocol, it would end Chromium.
+    [read("{ method: 'POST', body: new Uint8Array(15e7) }")]: `POST ${site.url('', host)} 150000000`,
     [`new Promise((resolve) => {
       const script = document.createElement('script');
       Object.assign(script, { crossOrigin: 'anonymous', src: '/away', onload: () => resolve('ran'), onerror: () => resolve('failed') });
@@ -125,11 +133,14 @@ test('a request that is redirected to another site keeps its origin', async () =
     })`]: `GET ${site.url('', host)} `,
   };
   for (const [script, expected] of Object.entries(cases)) assert.equal(await page.executeJavaScript(script), expected);
+  assert.equal(asked.filter((request) => request === 'xhr /echo').length, 5);
 });
 
-test('a form with more text than Chromium survives is not sent, and its page stays', async () => {
-  await load(page, site.url('/form', 'forms.localhost'));
-  const stopped = next(page, 'did-stop-loading');
+test('a form with more text than Chromium survives is not sent, and fails like a load', async () => {
+  const form = site.url('/form', 'forms.localhost');
+  await load(page, form);
+  const failed = next(page, 'did-fail-load');
+  const ready = next(page, 'dom-ready');
   await page.executeJavaScript(`{
     const form = document.createElement('form');
     Object.assign(form, { method: 'POST', action: '/sent', enctype: 'text/plain' });
@@ -137,9 +148,15 @@ test('a form with more text than Chromium survives is not sent, and its page sta
     document.body.append(form);
     form.submit();
   }`);
-  await stopped;
-  assert.equal(await page.executeJavaScript('document.title'), '/form');
-  assert.ok(!site.requests.includes('POST /sent'));
+  const sent = site.url('/sent', 'forms.localhost');
+  assert.deepEqual(await failed, [-8, 'ERR_FILE_TOO_BIG', sent, true]);
+  assert.equal(page.getURL(), sent);
+  await ready;
+  const back = next(page, 'did-finish-load');
+  page.navigationHistory.goBack();
+  await back;
+  assert.equal(page.getURL(), form);
+  assert.ok(!site.requests.some((request) => request.endsWith('/sent')));
 });
 
 test('a local file opens under its own address and reads no other file', async () => {
