@@ -5,6 +5,7 @@ import { PANE } from '../../workbench/host/running-browser.js';
 import { startAgent } from '../agent.js';
 
 const ROUNDS = 25;
+const NEXT_FRAMES = 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
 const LINES = Array.from({ length: 60 }, (_, at) => `<p>Line ${at} <a href="/${at}">leads on</a></p>`).join('');
 
 /** What the agent waits for a picture of its tab, against what Chromium itself takes for it. */
@@ -22,8 +23,11 @@ export async function run(report: (line: string) => void): Promise<void> {
     const takeBare = async () =>
       times.bare.push(await time(() => page.debugger.sendCommand('Page.captureScreenshot', request)));
     for (let round = 0; round < ROUNDS; round += 1) {
-      // A hidden page that has just been photographed is quicker to show itself again.
-      for (const take of round % 2 ? [takeOwn, takeBare] : [takeBare, takeOwn]) await take();
+      for (const take of round % 2 ? [takeOwn, takeBare] : [takeBare, takeOwn]) {
+        // Within the frame of the last picture, a hidden page would still be drawn. Only the bare call can be as quick as that.
+        await agent.state.window!.webContents.executeJavaScript(NEXT_FRAMES);
+        await take();
+      }
     }
     const [own, bare] = [median(times.own), median(times.bare)];
     report(
