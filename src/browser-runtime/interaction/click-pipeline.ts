@@ -7,7 +7,9 @@ import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import { livePage, type WorkbenchEntry } from '../workbench-entry.js';
 import type { ClickGeometry } from './click-geometry.js';
 import { moveToMiddle } from './click-geometry.page.js';
+import type { Point } from './coordinates.js';
 import { type HitAnswer, hitTestElement, isTiedByLabel } from './hit-test.page.js';
+import { findWayInMenu } from './menu-way.page.js';
 import { guardPress, type PressAnswer } from './press-guard.page.js';
 import { clickByScript, type ScriptClick } from './script-click.page.js';
 import type { ToggleVerdict } from './toggles.js';
@@ -21,6 +23,8 @@ type Guard = () => void;
 const HOVER_MS = 50;
 /** As long as a person's click, which some controls tell from a long press. */
 const PRESS_MS = 80;
+/** From place to place in a menu. */
+const MOVE_MS = 8;
 /** So long a press may take to reach its page. */
 const ARRIVAL_MS = 5000;
 /** How often the pointer goes to where the element is. */
@@ -134,7 +138,9 @@ export const clickPipelineOperations = {
     geometry: ClickGeometry,
   ): Promise<ClickResult> {
     const { width: w = 0, height: h = 0 } = geometry.rect ?? {};
+    const way = wayInMenu(this, entry, element, sessionId, { x, y });
     await this._cursorTo(entry, x, y, sessionId, { click: true, w, h });
+    const placesBetween = await way;
     const watcher = this._watchClickFiles(entry, params, sessionId);
     const facts: Partial<ClickResult> = { x, y, ...pointSource(geometry) };
     let pressing: Promise<PressAnswer | null> | undefined;
@@ -154,6 +160,12 @@ export const clickPipelineOperations = {
     try {
       const guard = guardFor(this, entry, element, params);
       guard();
+      for (const place of placesBetween) {
+        const move = { type: 'mouseMoved', ...place } as const;
+        await Promise.all([entry.client.send('Input.dispatchMouseEvent', move, sessionId), this._sleep(MOVE_MS)]);
+        guard();
+        Object.assign(entry, { _lastMouseX: place.x, _lastMouseY: place.y });
+      }
       await this._dispatchClickSequence(entry, x, y, sessionId, guard, beforeClick);
       const met = await pressing;
       if (met?.occluded) throw new TargetMissed(met);
@@ -302,6 +314,19 @@ export type ClickPipelineOperations = typeof clickPipelineOperations;
 
 function pointSource({ source }: ClickGeometry) {
   return source ? { clickPointSource: source } : {};
+}
+
+/** The pointer's usual way would close a menu that it leaves for a moment. */
+async function wayInMenu(
+  runtime: ElectronBrowserRuntime,
+  entry: WorkbenchEntry,
+  element: Element,
+  sessionId: string | undefined,
+  to: Point,
+): Promise<Point[]> {
+  const { _lastMouseX: x, _lastMouseY: y } = entry;
+  if (!runtime.mouseTrajectory || x === undefined || y === undefined || (x === to.x && y === to.y)) return [];
+  return runtime._callOnElement(entry, element, findWayInMenu, [{ x, y }, to], { sessionId }).catch(() => []);
 }
 
 function beforeClickOf({ _quorBeforeClick: callback }: Params): BeforeClick | null {

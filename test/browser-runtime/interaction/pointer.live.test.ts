@@ -26,6 +26,11 @@ const CARRY = `<div draggable="true" role="button" id="parcel" style="width: 80p
 const PAGES: Record<string, string> = {
   '/menu': `${STYLE}<div class="menu"><a href="#">Menu</a><ul><li role="menuitem" onclick="document.title = 'opened'">Open</li>
     <li role="menuitem" onclick="document.title = 'closed'">Close</li></ul></div><p>Below the menu</p>`,
+  // The straight way to one of the inner list leads over its neighbours, which close it.
+  '/menus': `${STYLE}<style>ul { list-style: none; margin: 0; padding: 0 } li { position: relative }
+    li ul { display: none; position: absolute; left: 100%; top: 0 } li:hover > ul { display: block }</style>
+    <ul>${['File', 'Edit', 'View', 'Help'].map((name) => `<li><span role="menuitem">${name}</span><ul>${[1, 2, 3, 4].map((at) => `<li role="menuitem" onclick="document.title = isTrusted(event) + this.textContent">${name} ${at}</li>`).join('')}</ul></li>`).join('')}</ul>
+    <script>const isTrusted = (event) => event.isTrusted ? 'pressed ' : 'called '</script>`,
   '/slider': `${STYLE}<input type="range" id="slider" value="10" style="width: 400px; margin: 0">
     <button style="position: absolute; left: 306px; top: 70px; width: 20px; padding: 0">3/4</button>`,
   // It follows the pointer from move to move, as such lists do.
@@ -101,6 +106,13 @@ test('a menu that opens under the pointer stays open for a click in it', async (
   const [item] = await find('Close');
   await run('click', { index: item });
   assert.equal(await read('document.title'), 'closed');
+
+  const menus = await open('/menus');
+  const [file] = await menus.find('File');
+  await menus.run('hover', { index: file });
+  const [last] = await menus.find('File 4');
+  await menus.run('click', { index: last });
+  assert.equal(await menus.read('document.title'), 'pressed File 4');
 });
 
 test('a slider and a list that can be sorted follow a drag', async () => {
