@@ -26,6 +26,13 @@ export interface BrowserOptions {
   askWhereToSave(name: string): Promise<string | null>;
 }
 
+/** Who takes a new frame's target. */
+interface ViewLink {
+  /** Called when its process is only about to start, if that is known by then. */
+  meet(targetId: string): void;
+  attach(targetId: string): void;
+}
+
 /** What the engine's parts share once Chromium runs. */
 export class Browser {
   readonly connection: Connection;
@@ -43,7 +50,9 @@ export class Browser {
   readonly keyboard: Keyboard;
   /** Where the last context menu was asked for, in the window. */
   pointer = { x: 0, y: 0 };
-  readonly #newViews = new Map<number, (targetId: string) => void>();
+  readonly #newViews = new Map<number, ViewLink>();
+  /** The targets of frames whose process is only about to start. */
+  readonly #startingViews = new Map<number, string>();
   /** Those of the frames that began lately. */
   readonly #viewTargets: Map<number, string>;
   #lastId = FIRST_VIEW;
@@ -70,11 +79,13 @@ export class Browser {
     return this.#lastId;
   }
 
-  /** Calls back with the target of a frame, unless somebody else asks before it is there. */
-  onViewTarget(view: number, use: (targetId: string) => void): void {
+  /** Hands over the target of a frame, unless somebody else asks before it is there. */
+  onViewTarget(view: number, link: ViewLink): void {
     const known = this.#viewTargets.get(view);
-    if (known) use(known);
-    else this.#newViews.set(view, use);
+    const starting = this.#startingViews.get(view);
+    if (known) link.attach(known);
+    else this.#newViews.set(view, link);
+    if (!known && starting) link.meet(starting);
   }
 
   #follow(): void {
@@ -95,12 +106,18 @@ export class Browser {
     root.on('Target.targetDestroyed', ({ targetId }) => {
       this.pages.get(targetId)?.destroy();
       this.requests.removeTarget(targetId);
-      for (const [view, target] of this.#viewTargets) if (target === targetId) this.#viewTargets.delete(view);
+      for (const views of [this.#viewTargets, this.#startingViews]) {
+        for (const [view, target] of views) if (target === targetId) views.delete(view);
+      }
     });
     root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       this.requests.targetCrashed(targetId);
       this.pages.get(targetId)?.processGone(status, errorCode);
     });
+    this.requests.onStart = (view, targetId) => {
+      this.#startingViews.set(view, targetId);
+      this.#newViews.get(view)?.meet(targetId);
+    };
     this.requests.frames.addOwn(this.host.targetId);
     this.host.onLeft = () => this.keyboard.owner?.inputFocus.takeKeyboard();
     root.post('Target.setDiscoverTargets', {
@@ -112,8 +129,9 @@ export class Browser {
   #seen(info: Protocol.Target.TargetInfo): void {
     const view = viewStartingAt(info.url);
     if (view === null) return;
-    const use = this.#newViews.get(view);
+    this.#startingViews.delete(view);
+    const link = this.#newViews.get(view);
     this.#newViews.delete(view);
-    use?.(info.targetId);
+    link?.attach(info.targetId);
   }
 }

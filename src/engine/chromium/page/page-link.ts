@@ -5,9 +5,14 @@ export interface PageLinkParts {
   /** Called with the target as soon as there is one. */
   found(targetId: string): void;
   /** Sets up a new session; resolves when the page's process has taken up what every document needs. */
-  prepare(session: ProtocolSession): Promise<unknown>;
+  prepare(session: ProtocolSession, targetId: string): Promise<unknown>;
   /** The target has gone before there was a session. */
   lost(): void;
+}
+
+interface Way {
+  session: ProtocolSession;
+  prepared: Promise<unknown>;
 }
 
 /** The engine's own way to a page: its target, and a session whose commands queue until it exists. */
@@ -19,6 +24,7 @@ export class PageLink {
   #whenTarget: ((targetId: string) => void)[] = [];
   #isEnded = false;
   #isHeld = false;
+  #met: { targetId: string; reached: Promise<Way | null> } | null = null;
 
   constructor(parts: PageLinkParts) {
     this.#parts = parts;
@@ -55,25 +61,42 @@ export class PageLink {
     else this.#whenTarget.push(use);
   }
 
+  /** The target that is to be the page's. It is set up while its process starts. */
+  meet(targetId: string): void {
+    const reached = this.#reach(targetId);
+    reached.catch(() => {});
+    this.#met = { targetId, reached };
+  }
+
   attach(targetId: string, isPopup = false): void {
     if (this.#isEnded) return;
     this.targetId = targetId;
-    const { connection, found, prepare, lost } = this.#parts;
+    const { found, lost } = this.#parts;
     found(targetId);
     for (const use of this.#whenTarget.splice(0)) use(targetId);
-    connection.root.send('Target.attachToTarget', { targetId, flatten: true }).then(({ sessionId }) => {
-      if (this.#isEnded) return;
-      const session = connection.session(sessionId);
+    const reached = this.#met?.targetId === targetId ? this.#met.reached : this.#reach(targetId);
+    reached.then((way) => {
       const go = () => {
-        if (this.#isEnded || this.#session) return;
-        this.#session = session;
-        this.#flush(session);
+        if (this.#isEnded || this.#session || !way) return;
+        this.#session = way.session;
+        this.#flush(way.session);
       };
       // A load that overtook the engine's scripts would miss them, and go untold. The session of a popup answers only
       // once its first document is there.
-      prepare(session).then(go, go);
+      way?.prepared.then(go);
       if (isPopup) go();
     }, lost);
+  }
+
+  async #reach(targetId: string): Promise<Way | null> {
+    const { connection, prepare } = this.#parts;
+    const { sessionId } = await connection.root.send('Target.attachToTarget', { targetId, flatten: true });
+    if (this.#isEnded) return null;
+    const session = connection.session(sessionId);
+    const prepared = prepare(session, targetId).catch(() => {
+      // What comes next finds out by itself why.
+    });
+    return { session, prepared };
   }
 
   /** After a crash commands have failed at once; a page that loads anew takes them again. */

@@ -121,7 +121,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         browser.pages.set(targetId, this);
         browser.requests.frames.add(targetId, this);
       },
-      prepare: (session) => this.#prepare(session),
+      prepare: (session, targetId) => this.#prepare(session, targetId),
       lost: () => this.destroy(),
     });
     this.dialog = new PageDialog({
@@ -205,7 +205,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.#link.attach(popup.targetId, true);
       return;
     }
-    browser.onViewTarget(this.id, (targetId) => this.#link.attach(targetId));
+    browser.onViewTarget(this.id, this.#link);
     if (spare !== null) browser.host.ownView(this.id, owner);
     else {
       // By then the shell has usually said where the page is to go.
@@ -251,9 +251,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   /** Resolves when the page's process has taken up what every document needs. */
-  #prepare(session: ProtocolSession): Promise<unknown> {
+  #prepare(session: ProtocolSession, targetId: string): Promise<unknown> {
     this.#session = session;
-    this.navigation.listen(session, this.targetId);
+    this.navigation.listen(session, targetId);
     session.on('Inspector.targetReloadedAfterCrash', () => {
       this.#crashed = false;
       this.#showAgain().catch(() => {
@@ -266,10 +266,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     session.post('Page.enable');
     // Bindings come only into worlds that are made while this is on.
     session.post('Runtime.enable');
-    this.#documentEvents = new DocumentEvents(session, this.targetId, this.partition.isCached);
+    this.#documentEvents = new DocumentEvents(session, targetId, this.partition.isCached);
     if (this.#browser.window.isMinimized) paintUnseen(session, true);
     this.partition.protocol.install(session);
-    reachLocalFiles(session, this.targetId, this.isTrusted);
+    reachLocalFiles(session, targetId, this.isTrusted);
     this.#bridge?.install(session);
     return this.frames.enter(session);
   }
@@ -365,9 +365,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   /** Frames of other pages can live in its process, where a script that went on would hold them up for ever. */
   async #removeView(): Promise<void> {
     const { host } = this.#browser;
-    if (this.#session && !this.#crashed && !this.dialog.isOpen && !this.navigation.isUnderWay) {
+    // One that hasn't begun answers nothing yet.
+    const session = this.targetId ? this.#session : null;
+    if (session && !this.#crashed && !this.dialog.isOpen && !this.navigation.isUnderWay) {
       host.order({ order: 'style', view: this.id, style: { display: 'none' } });
-      await endHungScript(this.#session);
+      await endHungScript(session);
     }
     host.removeView(this.id);
   }

@@ -1,6 +1,13 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ResourceType } from '../../contract.js';
-import { FILES_HOST, isForMailProgram, isInnerFile, isStart, isStartApart, toOuter } from '../protocol/addresses.js';
+import {
+  FILES_HOST,
+  isForMailProgram,
+  isInnerFile,
+  isStartApart,
+  toOuter,
+  viewStartingAt,
+} from '../protocol/addresses.js';
 import type { Connection } from '../protocol/connection.js';
 import { FileRequests } from './file-requests.js';
 import { KnownFrames } from './known-frames.js';
@@ -56,6 +63,8 @@ export class Requests {
   readonly workers: Workers;
   /** Hears of each paused request before anything is decided. */
   onPaused = (_url: string) => {};
+  /** A new view is about to begin. */
+  onStart = (_view: number, _targetId: string) => {};
   readonly #connection: Connection;
   readonly #files = new FileRequests(this.frames);
   /** First requests of popups that nobody has adopted yet, by the popup's target. */
@@ -137,7 +146,9 @@ export class Requests {
   #paused(paused: PausedRequest): void {
     const { frameId, request } = paused;
     this.onPaused(request.url);
-    if (isStart(request.url)) {
+    const view = viewStartingAt(request.url);
+    if (view !== null) {
+      this.onStart(view, frameId);
       // Chromium itself crashes when such a view is given its first document.
       if (this.#stillborn.has(frameId)) paused.fail('Aborted');
       else if (!isStartApart(request.url)) paused.answer(FIRST_DOCUMENT);
