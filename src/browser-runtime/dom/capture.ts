@@ -1,3 +1,4 @@
+import { inParts, type Pieces } from '../../base/turns.js';
 import { readString } from './decoding.js';
 import type { ContentSize, SnapshotCapture } from './types.js';
 
@@ -31,12 +32,15 @@ export function hasContentSizes({ documents = [] }: SnapshotCapture): boolean {
 }
 
 /** Adds the sizes of elements, given by their places, to a capture of one document without them. */
-export function addContentSizes({ documents }: SnapshotCapture, sizes: ReadonlyMap<number, ContentSize>): void {
+export function* addContentSizes(
+  { documents }: SnapshotCapture,
+  sizes: ReadonlyMap<number, ContentSize>,
+): Pieces<void> {
   const layout = documents?.[0]?.layout;
   if (!layout) return;
-  const found = (layout.nodeIndex ?? []).map((node) => sizes.get(node));
-  layout.clientRects = found.map((size) => size?.client ?? []);
-  layout.scrollRects = found.map((size) => size?.scroll ?? []);
+  const nodes = layout.nodeIndex ?? [];
+  layout.clientRects = yield* inParts(nodes, (part) => part.map((node) => sizes.get(node)?.client ?? []));
+  layout.scrollRects = yield* inParts(nodes, (part) => part.map((node) => sizes.get(node)?.scroll ?? []));
 }
 
 export function snapshotDocumentUrls(capture: SnapshotCapture | null | undefined): Set<string> {

@@ -114,8 +114,11 @@ export function compact(value: unknown, max = 240): string {
   return folded.slice(0, max);
 }
 
+/** What a folded text doesn't have: most texts are as they should be, and then nothing is copied. */
+const LOOSE_SPACE = / \s+|[^\S ]\s*/g;
+
 export function fold(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
+  return text.replace(LOOSE_SPACE, ' ').trim();
 }
 
 const ICONS = /[\u{e000}-\u{f8ff}\u{f0000}-\u{10fffd}]/gu;

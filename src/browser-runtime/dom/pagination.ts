@@ -53,7 +53,8 @@ export function haystackForElement(element?: Partial<ObservedElement> | null): s
     documentUrl,
     ...SEARCHED_ATTRIBUTES.map((name) => attributes?.[name]),
   ];
-  const joined = values.map((value) => String(value ?? '').slice(0, READ_OF_VALUE)).join(' ');
+  const given = values.filter((value) => value !== undefined && value !== null && value !== '');
+  const joined = given.map((value) => String(value).slice(0, READ_OF_VALUE)).join(' ');
   return fold(joined.slice(0, LONGEST_HAYSTACK));
 }
 
@@ -96,12 +97,12 @@ export function detectPagination(elements: ObservedElement[] = [], tests: Pagina
   const isDisabled = tests.isDisabledElement ?? isDisabledElement;
   const candidates: PaginationCandidate[] = [];
   for (const element of elements) {
-    // The page's own address, such as `/login?next=/cart`, says nothing of the controls on it.
-    const kind = kindOf(element, search({ ...element, documentUrl: '' }));
+    const { index, text = '', tag = '', selector = '', role, type, attributes } = element;
+    // Without the page's own address: one such as `/login?next=/cart` says nothing of the controls on it.
+    const kind = kindOf(element, search({ text, tag, role, type, selector, attributes }));
     if (!kind) continue;
     const disabled = isDisabled(element);
     element.pagination = { kind, disabled };
-    const { index, text = '', tag = '', selector = '' } = element;
     candidates.push({ index, kind, text, tag, selector, disabled });
   }
   return paginationOf(candidates);

@@ -70,7 +70,7 @@ async function join(
   capture: SnapshotCapture,
 ): Promise<AccessibilitySummary | null> {
   const elements = await inTurns(toldElements(facts, capture));
-  if (elements && !hasContentSizes(capture)) addSizes(elements, capture);
+  if (elements && !hasContentSizes(capture)) await inTurns(addSizes(elements, capture));
   const toAsk = elements?.filter(({ kind }) => kind === TO_ASK) ?? [];
   if (!elements || toAsk.length > MOST_ASKED) return null;
 
@@ -122,9 +122,13 @@ function* toldElements(
   return place === told.length ? elements : null;
 }
 
-function addSizes(elements: ToldElement[], capture: SnapshotCapture): void {
-  if (elements.some(({ size }) => !size)) return;
-  addContentSizes(capture, new Map(elements.map(({ nodeIndex, size }) => [nodeIndex, size!])));
+function* addSizes(elements: ToldElement[], capture: SnapshotCapture): Pieces<void> {
+  const sizes = new Map<number, ContentSize>();
+  for (const { nodeIndex, size } of elements) {
+    if (!size) return;
+    if (sizes.set(nodeIndex, size).size % 1024 === 0) yield;
+  }
+  yield* addContentSizes(capture, sizes);
 }
 
 /** `asked` has the answers for the elements of which the page can't tell, in their order. */
