@@ -20,6 +20,8 @@ export interface RuntimeTuning {
   postClickNavProbeMs: number;
   /** Once the click has asked for a new tab. */
   postClickTabProbeMs: number;
+  /** So long after a click its page may think of printing. */
+  clickPrintWatchMs: number;
   /** For a move of at most a pixel. */
   cursorGlideMs: number;
   cursorGlideMaxMs: number;
@@ -50,6 +52,7 @@ export const DEFAULT_TUNING: Readonly<RuntimeTuning> = {
   clickStabilityMaxMs: 600,
   postClickNavProbeMs: 350,
   postClickTabProbeMs: 1500,
+  clickPrintWatchMs: 10_000,
   cursorGlideMs: 220,
   cursorGlideMaxMs: 600,
   cursorFadeMs: 160,

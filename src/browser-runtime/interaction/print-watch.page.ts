@@ -4,17 +4,16 @@ export interface PrintCatch {
   /** In milliseconds since the epoch. */
   from: number;
   until: number;
-  /** How long a print takes for its page. */
-  printingMs: number;
 }
 
 type PageWindow = Window & { open: Window['open']; __quorPrintAsked?: true };
 
 /**
  * Runs in every document of a tab for a while from a click on, and tells of what is to be printed: a printer's dialog would
- * hold up the whole window until somebody has dealt with it. Any later press or key ends that.
+ * hold up the whole window until somebody has dealt with it. Any later press or key ends that. What was told of gets its
+ * `afterprint` from outside.
  */
-export function catchPrinting({ report, from, until, printingMs }: PrintCatch): void {
+export function catchPrinting({ report, from, until }: PrintCatch): void {
   const page = window as PageWindow;
   let isOver = Date.now() > until;
   if (isOver) return;
@@ -39,23 +38,28 @@ export function catchPrinting({ report, from, until, printingMs }: PrintCatch): 
     return Boolean(send);
   };
   const hold = (view: PageWindow) => {
+    let printing = 0;
     let isClosing = false;
-    let timer = 0;
+    let letClose = () => {};
+    const printed = () => {
+      printing -= 1;
+      if (printing) return;
+      view.removeEventListener('afterprint', printed);
+      letClose();
+      if (isClosing) view.close();
+    };
     return replace(view, 'print', (own) => () => {
       if (isOver) return own.call(view);
       view.dispatchEvent(new Event('beforeprint'));
       // A window that has just been opened is reached a little later.
       if (!tell(view)) view.__quorPrintAsked = true;
+      printing += 1;
+      if (printing > 1) return;
+      view.addEventListener('afterprint', printed);
       // Many close their window in the next line.
-      const letClose = replace(view, 'close', () => () => {
+      letClose = replace(view, 'close', () => () => {
         isClosing = true;
       });
-      clearTimeout(timer);
-      timer = window.setTimeout(() => {
-        letClose();
-        view.dispatchEvent(new Event('afterprint'));
-        if (isClosing) view.close();
-      }, printingMs);
     });
   };
 

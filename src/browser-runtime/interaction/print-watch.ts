@@ -5,9 +5,6 @@ import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 import { catchPrinting } from './print-watch.page.js';
 
-/** So long after a click its page may think of printing. */
-const WATCH_MS = 10_000;
-const PRINTING_MS = 3000;
 /** A page could ask without end. */
 const MOST_PRINTS = 5;
 /** What the pages call. */
@@ -27,7 +24,7 @@ export const printWatchOperations = {
    */
   _watchPrinting(entry: WorkbenchEntry, sessionId?: string) {
     const from = Date.now();
-    const script = { report: REPORT_BINDING, from, until: from + WATCH_MS, printingMs: PRINTING_MS };
+    const script = { report: REPORT_BINDING, from, until: from + this.clickPrintWatchMs };
     const source = callText(catchPrinting, script);
     const ends: (() => void)[] = [];
     const watch = ({ client }: WorkbenchEntry, frame?: string) => {
@@ -54,7 +51,13 @@ export const printWatchOperations = {
       this.eventBus.on(EVENT_TYPES.CDP_MESSAGE, ({ payload }) => {
         if (payload.method !== 'Runtime.bindingCalled' || payload.params.name !== REPORT_BINDING) return;
         const tab = tabOf(payload);
-        if (tab && prints.length < MOST_PRINTS) prints.push(this._handlePrintButtonClick(tab, { onclick: 'print()' }));
+        if (!tab) return;
+        const isSaved = prints.length < MOST_PRINTS;
+        const print = isSaved ? this._handlePrintButtonClick(tab, { onclick: 'print()' }) : Promise.resolve(null);
+        prints.push(print);
+        const expression = `dispatchEvent(new Event('afterprint'))`;
+        const request = { expression, contextId: payload.params.executionContextId };
+        print.then(() => tab.client.send('Runtime.evaluate', request, payload.sessionId)).catch(ignoreEnd);
       }),
     );
     const end = () => {
@@ -62,7 +65,8 @@ export const printWatchOperations = {
     };
     this._endPrintWatch.get(entry.sessionId)?.();
     this._endPrintWatch.set(entry.sessionId, end);
-    setTimeout(end, WATCH_MS).unref();
+    // What a page has asked for in its last moment may still be on its way.
+    setTimeout(end, 2 * this.clickPrintWatchMs).unref();
     return async () => prints[0];
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;

@@ -155,6 +155,8 @@ test('a click in a tab behind takes neither the keyboard nor the pointer from th
 
 test('whatever a click has printed becomes a file, however late, and wherever it is printed from', async () => {
   const { run, runtime } = agent;
+  // However slow the machine is.
+  runtime.clickPrintWatchMs = 600_000;
   const cases = {
     later: ['Start'],
     twice: ['Start', 'Start'],
@@ -183,4 +185,5 @@ test('whatever a click has printed becomes a file, however late, and wherever it
     assert.deepEqual(files, expected, id);
   };
   await together(...Object.entries(cases).map(check));
+  runtime.clickPrintWatchMs = DEFAULT_TUNING.clickPrintWatchMs;
 });
