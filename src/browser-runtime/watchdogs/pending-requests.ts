@@ -39,8 +39,11 @@ export const pendingRequestOperations = {
     const wanted = Number(limit);
     const count = Number.isFinite(wanted) ? within(0, MAX_LIMIT, wanted) : DEFAULT_LIMIT;
     const now = Date.now();
+    // Of what a page before this one still waited for nobody tells the end. The next page is no part of this one yet.
+    const isAwaited = (request: RequestInfo) =>
+      request.resourceType === 'Document' || this._pendingRequestBelongsToCurrentDocument(request);
     return [...this.pendingRequests.values()]
-      .filter((request) => !this._isNoisyPendingRequest(request, ageOf(request, now)))
+      .filter((request) => isAwaited(request) && !this._isNoisyPendingRequest(request, ageOf(request, now)))
       .slice(0, count)
       .map((request) => {
         const age = ageOf(request, now);

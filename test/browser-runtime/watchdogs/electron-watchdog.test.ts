@@ -78,7 +78,11 @@ test('what can no longer change the page does not keep it from being settled', (
   request('worker', 'Script', 'main', '');
   request('frame', 'Document', 'frame', 'other');
   request('poll', 'XHR', 'frame', 'other', 'http://x/', 'child');
+  request('next page', 'Document', 'main', 'next');
   assert.equal(count(), 3);
+  const listed = entry.watchdog.pendingNetworkRequests().map(({ requestId }) => requestId);
+  assert.deepEqual(listed, ['data', 'socket', 'frame', 'poll', 'next page']);
+  say('Network.loadingFinished', { requestId: 'next page' });
   say('Network.responseReceived', { requestId: 'frame', response: { url: 'http://x/' } });
   say('Target.attachedToTarget', { sessionId: 'child', targetInfo: { type: 'iframe', targetId: 'frame' } });
   assert.equal(count(), 2);
