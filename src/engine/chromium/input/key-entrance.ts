@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { callText, OWN_WORLD } from '../protocol/page-script.js';
@@ -15,8 +14,6 @@ const SHARING = 'data:text/html,';
 const ALWAYS_ALLOWED = 'about:srcdoc';
 /** Of a policy that says which frames a page may have. */
 const FRAME_RULES = /\b(default|child|frame)-src\b/;
-/** The process may belong to a frame of the page that hangs as well. In milliseconds. */
-const LONGEST_OPENING = 5000;
 
 export interface EnteredPage {
   readonly targetId: string;
@@ -62,13 +59,13 @@ export class KeyEntrance {
     this.#reached = frame;
   }
 
-  /** One for each document; null when the hidden frame gets no process of its own, or one that hangs. */
+  /** One for each document; null when the hidden frame gets no process of its own. */
   open(): Promise<ProtocolSession | null> {
     if (this.opened) return this.opened;
     const gone = new Promise<never>((_resolve, reject) => {
       this.#abandon = reject;
     });
-    const opened = Promise.race([this.#open(), gone, sleep(LONGEST_OPENING, null, { ref: false })]);
+    const opened = Promise.race([this.#open(), gone]);
     const forget = () => {
       if (this.opened === opened) this.opened = null;
     };

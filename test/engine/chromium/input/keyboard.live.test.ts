@@ -41,8 +41,6 @@ before(async () => {
       const headers = { 'Cross-Origin-Opener-Policy': 'same-origin', 'Cross-Origin-Embedder-Policy': 'require-corp' };
       response.writeHead(200, { 'Content-Type': 'text/html', ...headers }).end(FORM);
     },
-    '/beside-hung': `${FORM}<iframe sandbox="allow-scripts"
-      src="data:text/html,<script>onload = () => setTimeout(() => { for (;;); })</script>"></iframe>`,
   };
   site = await startSite(pages);
   pages['/around'] = `<style>body { margin: 0 } iframe { border: 0 }</style>
@@ -111,9 +109,9 @@ test('the person keeps a keyboard that they take while the shell gives it to ano
   page.close();
 });
 
-test('keys are real ones under any policy and beside a frame that hangs, and reach the frame that has the page’s focus', async () => {
+test('keys are real ones under any policy, and reach the frame that has the page’s focus', async () => {
   const typed = 'keydown,keypress,beforeinput,input,keyup';
-  for (const path of ['/own', '/none', '/isolated', '/beside-hung']) {
+  for (const path of ['/own', '/none', '/isolated']) {
     const page = await open(path);
     await page.executeJavaScript('field.focus(); seen.length = 0');
     await press(page, 'a');
