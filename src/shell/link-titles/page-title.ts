@@ -31,12 +31,14 @@ type TitleEngine = Pick<Engine, 'app' | 'session' | 'BrowserWindow'>;
  */
 export class TitlePages {
   readonly #engine: TitleEngine;
+  readonly #timeoutMs: number;
   #linkTitleSession: Session | null = null;
   #running = 0;
   readonly #renderTitleQueue: (() => void)[] = [];
 
-  constructor(engine: TitleEngine) {
+  constructor(engine: TitleEngine, timeoutMs = RENDER_TITLE_TIMEOUT_MS) {
     this.#engine = engine;
+    this.#timeoutMs = timeoutMs;
   }
 
   /** Never rejects. */
@@ -45,7 +47,7 @@ export class TitlePages {
     else await new Promise<void>((resolve) => this.#renderTitleQueue.push(resolve));
     try {
       const window = this.#openHiddenWindow();
-      return window ? await readTitle(window, url) : '';
+      return window ? await readTitle(window, url, this.#timeoutMs) : '';
     } finally {
       const next = this.#renderTitleQueue.shift();
       if (next) next();
@@ -87,7 +89,7 @@ function restrict(session: Session): Session {
   return session;
 }
 
-function readTitle(window: BrowserWindow, url: string): Promise<string> {
+function readTitle(window: BrowserWindow, url: string, timeoutMs: number): Promise<string> {
   const page = window.webContents;
   return new Promise((resolve) => {
     let grace: NodeJS.Timeout | undefined;
@@ -101,7 +103,7 @@ function readTitle(window: BrowserWindow, url: string): Promise<string> {
       if (!window.isDestroyed()) window.destroy();
     };
     const finishWithTitle = () => finish(page.isDestroyed() ? '' : page.getTitle());
-    const limit = setTimeout(finishWithTitle, RENDER_TITLE_TIMEOUT_MS).unref();
+    const limit = setTimeout(finishWithTitle, timeoutMs).unref();
     const settle = () => {
       clearTimeout(grace);
       if (!finished) grace = setTimeout(finishWithTitle, RENDER_TITLE_GRACE_MS).unref();

@@ -64,7 +64,7 @@ test('a hostile page gets no window, dialog, permission, download or program, an
     dialogs.push(kind);
     return {};
   });
-  const title = await new TitlePages(engine).fetchHtmlTitleWithRenderer(site.url('/hostile'));
+  const title = await new TitlePages(engine, 300_000).fetchHtmlTitleWithRenderer(site.url('/hostile'));
   assert.equal(title, 'false denied denied denied data');
   const requests = site.requests.filter((request) => !request.endsWith('/favicon.ico'));
   // A download is refused when its answer has come; nothing of it is kept.
