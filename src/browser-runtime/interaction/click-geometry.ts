@@ -14,6 +14,7 @@ import {
 } from './click-geometry.page.js';
 import { hitTestElement, isTiedByLabel } from './hit-test.page.js';
 import { resolveElementEntry } from './resolve-element.page.js';
+import { findLabelPlace } from './toggles.page.js';
 
 type Entry = Pick<WorkbenchEntry, 'client'>;
 type Element = Partial<ObservedElement>;
@@ -149,7 +150,11 @@ export const clickGeometryOperations = {
   async _resolveClickGeometry(entry: Entry, element: Element, sessionId?: string): Promise<ClickGeometry | null> {
     const { index, selector, backendNodeId } = element;
     if (!selector && backendNodeId) {
-      const point = await this._backendNodeClickGeometry(entry, element, sessionId).catch(() => null);
+      const ownPoint = await this._backendNodeClickGeometry(entry, element, sessionId).catch(() => null);
+      const label = this._isToggleElement(element)
+        ? await this._callOnElement(entry, element, findLabelPlace, [boxFromOutside], { sessionId }).catch(() => null)
+        : null;
+      const point = label ? { x: label.left, y: label.top, rect: label, source: 'jsRect' } : ownPoint;
       if (!point?.rect) return null;
       const { x, y, rect, source } = point;
       const hit = await this._hitTestBackendNode(entry, element, x, y, sessionId);

@@ -163,6 +163,13 @@ const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
     '',
     'hit',
   ],
+  'a checkbox that only its label shows': [
+    `<style>#target { position: absolute; clip: rect(0 0 0 0); width: 1px; height: 1px; margin: -1px }</style>
+     <p onmousedown="note(false, true)"><input type="checkbox" id="target" aria-label="Go"></p>
+     <label for="target"><a href="#terms" onclick="note(false, true)">All our terms are mine too</a> Yes</label>`,
+    '',
+    'hit',
+  ],
   'a checkbox that its page decides about': [
     '<input type="checkbox" id="target" aria-label="Go">',
     `document.addEventListener('click', (event) => {
