@@ -128,7 +128,8 @@ export class Browser {
 
   #seen(info: Protocol.Target.TargetInfo): void {
     const view = viewStartingAt(info.url);
-    if (view === null) return;
+    // One that is being set up is told of before it has its document, and has no title yet.
+    if (view === null || !info.title) return;
     this.#startingViews.delete(view);
     const link = this.#newViews.get(view);
     this.#newViews.delete(view);

@@ -147,11 +147,11 @@ export class Requests {
     const { frameId, request } = paused;
     this.onPaused(request.url);
     const view = viewStartingAt(request.url);
-    if (view !== null) {
+    // Chromium itself crashes when such a view is given its first document.
+    if (view !== null && this.#stillborn.has(frameId)) paused.fail('Aborted');
+    else if (view !== null) {
       this.onStart(view, frameId);
-      // Chromium itself crashes when such a view is given its first document.
-      if (this.#stillborn.has(frameId)) paused.fail('Aborted');
-      else if (!isStartApart(request.url)) paused.answer(FIRST_DOCUMENT);
+      if (!isStartApart(request.url)) paused.answer(FIRST_DOCUMENT);
       else paused.answer({ ...FIRST_DOCUMENT, responseHeaders: [...FIRST_DOCUMENT.responseHeaders, APART] });
     } else if (isForMailProgram(request.url)) paused.fail('Aborted');
     else if (this.frames.isOwn(frameId)) paused.go();

@@ -170,6 +170,20 @@ test('a page is slowed down while it is hidden, unless that is switched off', as
   page.close();
 });
 
+test('a view that begins while the page beside it crashes loads all the same', async () => {
+  for (const partition of ['crash one', 'crash two', 'crash three']) {
+    const add = () => addView(engine, window, [0, 0, 400, 300], { webPreferences: { partition } }).page;
+    const neighbour = add();
+    await neighbour.loadURL(site.url('/red'));
+    neighbour.debugger.attach('1.3');
+    neighbour.debugger.sendCommand('Page.crash').catch(() => {});
+    const page = add();
+    await page.loadURL(site.url('/clear'));
+    page.close();
+    neighbour.close();
+  }
+});
+
 test('each view has a zoom of its own, also beside another page of the same site', async () => {
   const pages = [0, 400].map((x) => addView(engine, window, [x, 0, 400, 300]).page);
   for (const page of pages) await load(page, site.url('/red'));
