@@ -37,6 +37,16 @@ function cutsContent({ tag, computedStyles: { overflow, display } }: SnapshotNod
   return Boolean(overflow) && overflow !== 'visible' && display !== 'inline' && tag !== 'html' && tag !== 'body';
 }
 
+/** Where an element lets its content show. With `clip` it may cut off one way only. */
+function openingOf({ rect, computedStyles: styles }: SnapshotNode): Box {
+  const { left, top, right, bottom } = rect ?? NOWHERE;
+  const far = Number.POSITIVE_INFINITY;
+  return {
+    ...(styles['overflow-x'] === 'visible' ? { left: -far, right: far } : { left, right }),
+    ...(styles['overflow-y'] === 'visible' ? { top: -far, bottom: far } : { top, bottom }),
+  };
+}
+
 /** Tells of each node where it and its content can show. Takes nodes in document order. */
 function* followClips(
   ordered: readonly SnapshotNode[],
@@ -62,7 +72,7 @@ function* followClips(
 /** What is left to see of the nodes that elements around them cut off now, scrolled as they are. */
 export function* clippedBoxes(ordered: readonly SnapshotNode[]): Pieces<Map<SnapshotNode, Box>> {
   const boxes = new Map<SnapshotNode, Box>();
-  const inside = ({ rect }: SnapshotNode, around: Clip) => overlap(rect ?? NOWHERE, around);
+  const inside = (node: SnapshotNode, around: Clip) => overlap(openingOf(node), around);
   yield* followClips(ordered, { page: null, window: null, inside }, (node, clip) => {
     if (clip && node.rect) boxes.set(node, overlap(node.rect, clip));
   });
@@ -72,8 +82,9 @@ export function* clippedBoxes(ordered: readonly SnapshotNode[]): Pieces<Map<Snap
 const SCROLLING = new Set(['auto', 'scroll', 'overlay']);
 
 /** Where the content of an element can be brought by scrolling. */
-function reachableInside({ rect, computedStyles: styles }: SnapshotNode, around: Clip): Box {
-  const seen = overlap(rect ?? NOWHERE, around);
+function reachableInside(node: SnapshotNode, around: Clip): Box {
+  const styles = node.computedStyles;
+  const seen = overlap(openingOf(node), around);
   if (seen === NOWHERE) return NOWHERE;
   const across = SCROLLING.has(styles['overflow-x'] || styles.overflow || '');
   const down = SCROLLING.has(styles['overflow-y'] || styles.overflow || '');

@@ -189,6 +189,11 @@ describe('what other elements hide', () => {
       ],
       ['in a box that shows nothing', false, box({ 'content-visibility': 'hidden' }, button([0, 100, 50, 20]))],
       ['half in a menu', true, box({ overflow: 'hidden' }, button([0, 140, 50, 20]))],
+      [
+        'below a box that cuts off only what is beside it',
+        true,
+        box({ 'overflow-x': 'clip', 'overflow-y': 'visible', overflow: 'clip visible' }, button(below)),
+      ],
       ['further down a list', true, box({ overflow: 'auto' }, button(below))],
       [
         'down a list, beside it',
