@@ -151,18 +151,19 @@ export class Keyboard {
    * it has been sent.
    */
   async lend<T>(page: Page, press: () => Promise<T>): Promise<{ answer: Promise<T> }> {
-    let composedIn: ReportSource | null = null;
-    const { answer } = await this.#lend(page, press, (owner, send) => {
-      const composed = this.#composed;
-      composedIn = composed && Date.now() - composed.at < PATIENCE ? composed.source : null;
-      // An input method's next word could begin while the presses gather.
-      if (composedIn) return this.#afterKey(owner, send);
-      return this.#presses.together(
+    const { answer } = await this.#lend(page, press, (owner, send) =>
+      this.#presses.together(
         () => this.#calm(owner),
-        () => (this.#isBusy() ? null : send()),
-      );
-    });
-    return { answer: composedIn ? this.#announced(composedIn, answer) : answer };
+        () => {
+          const sent = this.#isBusy() ? null : send();
+          if (!sent) owner.inputFocus.endLoan();
+          return sent;
+        },
+      ),
+    );
+    const composed = this.#composed;
+    const isWriting = composed && Date.now() - composed.at < PATIENCE;
+    return { answer: isWriting ? this.#announced(composed.source, answer) : answer };
   }
 
   /** Sends text that reaches a page only with the keyboard. It can't go out together with presses. */
@@ -225,15 +226,17 @@ export class Keyboard {
   /** A press of the person that it crosses has it taken once more. */
   handTo(page: Page): void {
     this.#lending += 1;
-    Promise.race([page.inputFocus.takeKeyboard(), sleep(LATEST_ANSWER, undefined, { ref: false })]).then(() => {
+    const taken = Promise.race([page.inputFocus.takeKeyboard(), sleep(LATEST_ANSWER, undefined, { ref: false })]);
+    taken.then(() => {
       this.#lending -= 1;
       this.#lentUntil = Date.now();
     });
+    page.inputFocus.endLoan(taken);
   }
 
   /** Without the keyboard Chromium breaks off a word and closes a list. */
   async #calm(owner: Page): Promise<void> {
-    while (this.#isBusy() || (await owner.inputFocus.hasOpenList()) || this.#isBusy()) {
+    while (this.#isBusy() || (await owner.inputFocus.expectLoan()) || this.#isBusy()) {
       if (Date.now() - this.#actedAt > PATIENCE) {
         this.#isComposing = false;
         this.#isHeld = false;

@@ -1,6 +1,7 @@
 import type { Frames } from '../page/frames.js';
 import type { Page } from '../page/page.js';
-import { callText, evaluate } from '../protocol/page-script.js';
+import type { ProtocolSession } from '../protocol/connection.js';
+import { callText, evaluate, evaluateApart } from '../protocol/page-script.js';
 import type { KeyEntrance } from './key-entrance.js';
 
 /** So long after the keyboard was lent last, in milliseconds, the page sees its focus again as it is. */
@@ -19,6 +20,8 @@ export class PageFocus {
   #acting: Promise<unknown> | null = null;
   #unaware: Promise<unknown> | null = null;
   #lending = 0;
+  /** How often the page was told that the keyboard is about to be lent. */
+  #expected = 0;
   #noticing: NodeJS.Timeout | undefined;
 
   constructor(page: Page, frames: Frames, entrance: KeyEntrance, isUnseen: () => boolean) {
@@ -99,11 +102,30 @@ export class PageFocus {
 
   /** Not what it only believes. */
   async hasKeyboard(): Promise<boolean> {
-    return !this.#acting && !this.#unaware && !this.#isUnseen() && this.#is('document.hasFocus()');
+    return (
+      !this.#acting &&
+      !this.#unaware &&
+      !this.#isUnseen() &&
+      this.#is((session) => evaluate(session, 'document.hasFocus()'))
+    );
   }
 
-  hasOpenList(): Promise<boolean> {
-    return this.#is('document.activeElement?.matches("select:open") ?? false');
+  /** Before the keyboard is lent. Answers whether that would end a word of the person or close a list. */
+  expectLoan(): Promise<boolean> {
+    this.#expected += 1;
+    const expression = 'document.activeElement?.matches("select:open") || !quorKeyboard.expectLoan()';
+    return this.#is((session) => evaluateApart(session, this.#page.targetId, expression));
+  }
+
+  /** `back` resolves once the keyboard is here again. It may be about to be lent once more by then. */
+  async endLoan(back?: Promise<unknown>): Promise<void> {
+    const last = this.#expected;
+    await back;
+    if (last !== this.#expected) return;
+    const ended = this.#page.ask((session) => evaluateApart(session, this.#page.targetId, 'quorKeyboard.endLoan()'));
+    await ended.catch(() => {
+      // The document has gone, and its words with it.
+    });
   }
 
   /** The list that the person has opened closes when the keyboard is lent just then. */
@@ -116,13 +138,11 @@ export class PageFocus {
   }
 
   /** False as well for a page that hangs. */
-  #is(expression: string): Promise<boolean> {
-    const answer = this.#page
-      .ask((session) => evaluate(session, expression))
-      .then(
-        (value) => value === true,
-        () => false,
-      );
+  #is(question: (session: ProtocolSession) => Promise<unknown>): Promise<boolean> {
+    const answer = this.#page.ask(question).then(
+      (value) => value === true,
+      () => false,
+    );
     return Promise.race([answer, new Promise<false>((resolve) => setTimeout(resolve, LIMIT, false))]);
   }
 }

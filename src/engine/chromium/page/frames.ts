@@ -4,6 +4,7 @@ import { CLIENT_PRESSURE } from '../input/client-input.js';
 import type { KeyEntrance } from '../input/key-entrance.js';
 import { keepFieldKnown } from '../input/known-field.page.js';
 import { watchInput } from '../input/watch-input.page.js';
+import { keepWordsWhole } from '../input/whole-words.page.js';
 import type { KnownFrames, RequestingPage } from '../partition/known-frames.js';
 import { FILES_HOST } from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
@@ -165,5 +166,5 @@ export class Frames {
 
 function worldScript(isWindows: boolean): string {
   const world = callText(pageWorld, BINDING, FILES_HOST, watchInput, CLIENT_PRESSURE, isWindows);
-  return `${callText(disableBrowserKeys)}; ${callText(keepFieldKnown)}; ${world}`;
+  return `${callText(disableBrowserKeys)}; ${callText(keepFieldKnown)}; ${callText(keepWordsWhole)}; ${world}`;
 }

@@ -24,8 +24,7 @@ const FIELD = { x: 200, y: 150 };
 const BUTTON = { x: 50, y: 265 };
 
 const skip = missing('Xvfb', 'openbox', 'xdotool') || missingInputMethod();
-const todo = 'in one of some 50 runs a word is lost, or the page of the agent counts a click too many';
-test('words of an input method come whole into the field of the person', { skip, todo }, async (t) => {
+test('words of an input method come whole into the field of the person', { skip }, async (t) => {
   const display = await startDisplay({ windowManager: true });
   const method = await startInputMethod(display);
   const site = await startSite({ '/': FORM });

@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { callText } from '../../../../src/base/page-script.js';
+import { keepWordsWhole } from '../../../../src/engine/chromium/input/whole-words.page.js';
 import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
 import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
@@ -353,5 +355,31 @@ test('a field that lost a character says once more what it is, and is then as be
   await page.debugger.sendCommand('Input.dispatchKeyEvent', { type: 'keyUp', ...lost });
   const hints = () => page.executeJavaScript('hints.join()');
   await until('the field to be as before', async () => (await hints()) === 'done,search', hints);
+  page.close();
+});
+
+test('a word that ends because the keyboard is lent goes on as one', async () => {
+  const page = await open('/form');
+  const command = (name: string, params: object) => page.debugger.sendCommand(`Input.${name}`, params);
+  const compose = async (code: string, text: string) => {
+    await command('dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', code, windowsVirtualKeyCode: 229 });
+    if (text) await command('imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  };
+  // Here the engine's own world hears of no loan, but this one does.
+  await page.executeJavaScript(`${callText(keepWordsWhole)};
+    addEventListener('compositionend', () => { ended += 1 })`);
+  // The person has ended the second one with a key.
+  for (const isOver of [false, true]) {
+    await page.executeJavaScript('field.value = ""; field.focus()');
+    page.focus();
+    await page.executeJavaScript('ended = 0; quorKeyboard.expectLoan()');
+    await compose('KeyW', '我');
+    if (isOver) await compose('Space', '');
+    window.webContents.focus();
+    await until('the word to end', () => page.executeJavaScript('ended'));
+    page.focus();
+    await compose('KeyO', '我们');
+    assert.equal(await page.executeJavaScript('field.value'), isOver ? '我我们' : '我们');
+  }
   page.close();
 });
