@@ -66,7 +66,8 @@ export function displayAttributesFor(node: SnapshotNode): string {
   return pieces.map((piece) => ` ${piece}`).join('');
 }
 
-function textOfNode(node: SnapshotNode): string {
+/** What an element's line says. */
+export function textOfNode(node: SnapshotNode): string {
   return compact(node.text || (node.interactive && wordsInside(node, LONGEST_NODE_TEXT)), LONGEST_NODE_TEXT);
 }
 

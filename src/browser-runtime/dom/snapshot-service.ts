@@ -2,7 +2,7 @@ import { atOnce, type Pieces } from '../../base/turns.js';
 import { compoundComponentsFor } from './compound-components.js';
 import { applyContainmentPruning } from './containment.js';
 import { compactDomText, enhancedDomText } from './dom-text.js';
-import { hasDisplayDescendant, shouldDisplayNode } from './enhanced-text.js';
+import { hasDisplayDescendant, shouldDisplayNode, textOfNode } from './enhanced-text.js';
 import { linkContentDocuments, markIframeContentVisibility, markShadowHosts } from './frames.js';
 import { applyInteractiveDetection } from './interactive.js';
 import { buildDocuments, logicalChildrenFor } from './node-tree.js';
@@ -116,6 +116,7 @@ function* indexElements(
   stats: EnhancedSnapshotStats,
 ): Pieces<ObservedElement[]> {
   const elements: ObservedElement[] = [];
+  const listed: SnapshotNode[] = [];
   const reached: SnapshotNode[] = [];
   const open = roots.toReversed();
   for (let node = open.pop(); node; node = open.pop()) {
@@ -128,6 +129,7 @@ function* indexElements(
         node.index = node.backendNodeId === null ? elements.length + 1 : Number(node.backendNodeId);
         node.isNew = node.backendNodeId !== null && !known.has(Number(node.backendNodeId));
         elements.push(elementOf(node, node.index));
+        listed.push(node);
       } else {
         if (qualifies) stats.truncatedInteractiveCount++;
         node.interactive = false;
@@ -139,6 +141,8 @@ function* indexElements(
     for (let at = children.length - 1; at >= 0; at--) open.push(children[at]!);
   }
   stats.interactiveCount = elements.length;
+  // An agent that is to be sure of its target names it by what it has read.
+  for (const [at, node] of listed.entries()) elements[at]!.text ||= textOfNode(node);
   for (let at = reached.length - 1; at >= 0; at--) {
     if (at % 1024 === 0) yield;
     const node = reached[at]!;

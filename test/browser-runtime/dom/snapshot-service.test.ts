@@ -51,6 +51,18 @@ describe('interactive elements', () => {
     }
   });
 
+  it('are called what their lines say', () => {
+    const option = element(
+      'div',
+      { attributes: { role: 'option' } },
+      element('b', {}, { tag: '#text', text: 'Faster' }),
+    );
+    assert.deepEqual(
+      stateOf(option).elements.map(({ text }) => text),
+      ['Faster'],
+    );
+  });
+
   it('are no small boxes that hold words or a control', () => {
     const small = (...children: PageNode[]) =>
       element('span', { attributes: { class: 'x', id: 'small' }, box: [0, 0, 20, 20] }, ...children);
