@@ -9,6 +9,8 @@ import { startSite } from '../../harness/site.js';
 import { type Agent, startAgent } from '../agent.js';
 
 const ROUNDS = 9;
+/** Rounds before them: all sides are quicker once their code is warm, as it is in a shell that runs for days. */
+const WARM_UP = 9;
 
 /** Of the pages that show how an observation grows. */
 const SIZES = [10_000, 100_000];
@@ -46,7 +48,7 @@ export async function run(report: (line: string) => void): Promise<void> {
     await other.goto(url, { waitUntil: 'networkidle' });
     const { client } = agent.runtime.workbenches.get('s')!;
     const times = { observe: [] as number[], bare: [] as number[], other: [] as number[] };
-    for (let round = 0; round < ROUNDS; round += 1) {
+    for (let round = 0; round < WARM_UP + ROUNDS; round += 1) {
       times.observe.push(await time(() => look(agent)));
       times.bare.push(
         await time(async () => {
@@ -57,7 +59,8 @@ export async function run(report: (line: string) => void): Promise<void> {
       );
       times.other.push(await time(() => other.locator('body').ariaSnapshot()));
     }
-    const [own, bare, theirs] = [median(times.observe), median(times.bare), median(times.other)];
+    const warm = (all: number[]) => median(all.slice(WARM_UP));
+    const [own, bare, theirs] = [warm(times.observe), warm(times.bare), warm(times.other)];
     report(
       `observe ${what}: ${own.toFixed(0)} ms, the bare protocol calls one after the other ${bare.toFixed(0)} ms, ratio ` +
         `${(own / bare).toFixed(2)} (at most 1.0); playwright-core's ariaSnapshot ${theirs.toFixed(0)} ms, ratio ` +
