@@ -140,7 +140,7 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     );
   };
   const answered = (frame: ControlledFrame, told: Told, answer: Answer) => {
-    const { requestId, url, type, statusCode = 0, responseHeaders = [] } = told;
+    const { requestId, url, type, method, statusCode = 0, responseHeaders = [] } = told;
     const address = REDIRECTS.includes(statusCode) && responseHeaders.map(locationIn).find(Boolean);
     if (!address || !URL.canParse(address, url)) {
       senders.delete(requestId);
@@ -153,8 +153,12 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     const isLedAway = target.origin !== origin;
     const sender = senders.get(requestId);
     if (isLedAway && sender && sender !== origin) senders.set(requestId, null);
-    hold(frame, target.href, type, isLedAway && sender === undefined, ({ cancel }) => {
-      if (!cancel) keep(redirected, requestId, { url: target.href, isAnew: isLedAway && sender === origin });
+    // If it began anew without its body, it would keep that's type, and might need the other site's leave for it.
+    const hasBody = method !== 'GET' && statusCode !== 303 && (statusCode > 303 || method !== 'POST');
+    const isAnew = isLedAway && sender === origin && hasBody;
+    const isPaused = isLedAway && (sender === undefined || (sender === origin && !hasBody));
+    hold(frame, target.href, type, isPaused, ({ cancel }) => {
+      if (!cancel) keep(redirected, requestId, { url: target.href, isAnew });
       answer({ cancel });
     });
   };

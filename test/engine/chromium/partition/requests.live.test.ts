@@ -35,10 +35,14 @@ before(async () => {
         .writeHead(200, { 'Content-Type': 'text/html' })
         .end(`${look('site')}<iframe srcdoc="${look('text of the site')}"></iframe>`);
     },
-    '/away': ({ headers: { origin = '' } }, response) =>
+    '/away': ({ url, headers: { origin = '' } }, response) =>
       response
-        .writeHead(307, { Location: site.url('/echo', 'b.localhost'), 'Access-Control-Allow-Origin': origin })
+        .writeHead(url!.endsWith('?seen') ? 303 : 307, {
+          Location: site.url('/echo', 'b.localhost'),
+          'Access-Control-Allow-Origin': origin,
+        })
         .end(),
+    '/seen': (_request, response) => response.writeHead(303, { Location: '/away' }).end(),
     '/echo': ({ method, headers: { origin = '' } }, response, body) =>
       response
         .writeHead(200, { 'Content-Type': 'text/javascript', 'Access-Control-Allow-Origin': origin })
@@ -117,9 +121,13 @@ test('a request that is redirected to another site keeps its origin, unless a th
   const read = (options: string, url = '/away') =>
     `fetch('${url}', ${options}).then((response) => response.text(), String)`;
   const sent = "{ method: 'POST', body: 'sent' }";
+  const json = "{ method: 'POST', body: '{}', headers: { 'Content-Type': 'application/json' } }";
   const cases = {
     [read('{}')]: `GET ${site.url('', host)} `,
     [read(sent)]: `POST ${site.url('', host)} sent`,
+    // With the type of what was sent, the other site would have to agree first.
+    [read(json, '/away?seen')]: `GET ${site.url('', host)} `,
+    [read(json, '/seen')]: `GET ${site.url('', host)} `,
     [read(sent, site.url('/away', 'third.localhost'))]: 'POST null sent',
     // Paused over the protocol, it would end Chromium.
     [read("{ method: 'POST', body: new Uint8Array(15e7) }")]: `POST ${site.url('', host)} 150000000`,
@@ -133,7 +141,7 @@ test('a request that is redirected to another site keeps its origin, unless a th
     })`]: `GET ${site.url('', host)} `,
   };
   for (const [script, expected] of Object.entries(cases)) assert.equal(await page.executeJavaScript(script), expected);
-  assert.equal(asked.filter((request) => request === 'xhr /echo').length, 5);
+  assert.equal(asked.filter((request) => request === 'xhr /echo').length, 7);
 });
 
 test('a form with more text than Chromium survives is not sent, and fails like a load', async () => {
