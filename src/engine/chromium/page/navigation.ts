@@ -177,10 +177,10 @@ export class Navigation {
 
   /**
    * The host page lets no form pass that is too large. Chromium then leaves the old document in place without a word: so
-   * the page goes there once more, with nothing to send, and fails.
+   * the page goes there once more, with nothing to send, and fails. Chromium cancels loads of extensions' pages by itself.
    */
   #formCancelled(url: string): void {
-    if (withoutFragment(this.#latest.url) !== withoutFragment(url)) return;
+    if (!/^https?:/.test(url) || withoutFragment(this.#latest.url) !== withoutFragment(url)) return;
     this.#tooLarge = url;
     this.#expected = true;
     this.#page.run((session) => session.post('Page.navigate', { url }));

@@ -167,6 +167,26 @@ test('a form with more text than Chromium survives is not sent, and fails like a
   assert.ok(!site.requests.some((request) => request.endsWith('/sent')));
 });
 
+test('a link that Chromium cancels is followed once', async () => {
+  const url = site.url('/link');
+  await load(page, url);
+  const started: string[] = [];
+  const note = (_event: unknown, to: string) => void started.push(to);
+  page.on('did-start-navigation', note);
+  const begun = next(page, 'did-start-navigation');
+  await page.executeJavaScript(`{
+    const link = document.createElement('a');
+    link.href = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/index.html';
+    document.body.append(link);
+    link.click();
+  }`);
+  await begun;
+  for (let turn = 0; turn < 50; turn += 1) await page.executeJavaScript('0');
+  page.removeListener('did-start-navigation', note);
+  assert.deepEqual(started, ['chrome-extension://invalid/']);
+  assert.equal(page.getURL(), url);
+});
+
 test('a local file opens under its own address and reads no other file', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quor-files-'));
   const url = pathToFileURL(join(folder, 'page.html')).href;
