@@ -6,7 +6,7 @@ export interface PrintCatch {
   until: number;
 }
 
-type PageWindow = Window & { open: Window['open']; __quorPrintAsked?: true };
+type PageWindow = Window & { __quorPrintAsked?: true };
 
 /**
  * Runs in every document of a tab for a while from a click on, and tells of what is to be printed: a printer's dialog would

@@ -62,6 +62,7 @@ export const printWatchOperations = {
     );
     const end = () => {
       for (const step of ends.splice(0)) step();
+      if (this._endPrintWatch.get(entry.sessionId) === end) this._endPrintWatch.delete(entry.sessionId);
     };
     this._endPrintWatch.get(entry.sessionId)?.();
     this._endPrintWatch.set(entry.sessionId, end);

@@ -153,10 +153,10 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     const isLedAway = target.origin !== origin;
     const sender = senders.get(requestId);
     if (isLedAway && sender && sender !== origin) senders.set(requestId, null);
-    // If it began anew without its body, it would keep that's type, and might need the other site's leave for it.
+    // Begun anew without its body it would still name the body's type, and might need the other site's leave for that.
     const hasBody = method !== 'GET' && statusCode !== 303 && (statusCode > 303 || method !== 'POST');
     const isAnew = isLedAway && sender === origin && hasBody;
-    const isPaused = isLedAway && (sender === undefined || (sender === origin && !hasBody));
+    const isPaused = isLedAway && !isAnew && (sender === undefined || sender === origin);
     hold(frame, target.href, type, isPaused, ({ cancel }) => {
       if (!cancel) keep(redirected, requestId, { url: target.href, isAnew });
       answer({ cancel });

@@ -3,6 +3,8 @@
  * method goes on with it. So the part that stands in the field by then makes room for the whole.
  */
 export function keepWordsWhole(): void {
+  // Only a page's own document hears of loans.
+  if (self !== top) return;
   let isLent = false;
   let isComposing = false;
   /** The last one since the word began. */
