@@ -20,6 +20,12 @@ interface ActionRequest {
 /** During a takeover these still run: the agent has to hear of it, and may see what the user does. */
 const TAKEOVER_ACTIONS = new Set(['acknowledgeIntervention', 'flagIntervention', 'observe']);
 
+/** Clicks apart, what can lead to a page that wants to be printed. */
+const PRINTING_ACTIONS = new Set([
+  ...['navigate', 'newTab', 'back', 'forward', 'reload', 'search'],
+  ...['type', 'formSubmit', 'sendKeys', 'evaluate', 'evaluateJavaScript', 'element'],
+]);
+
 /** Above the time limit of a protocol command, so that a stuck one fails first, with its own error. */
 const ACTION_TIME_MS = 90_000;
 const TYPING_TIME_MS = 300_000;
@@ -54,6 +60,9 @@ export const dispatchOperations = {
     const passive = !MUTATING_ACTIONS.has(action) && call.params._quorPassiveRead === true;
     // The operation starts a microtask later, so that its first line already finds the session at work.
     const work = Promise.resolve().then(() => this._actionTurn.run(turn, permitted));
+    if (PRINTING_ACTIONS.has(action)) {
+      this._watchPrinting(session, { entry: this.workbenches.get(call.tabId), byKeys: true });
+    }
     try {
       const result = await this._withActionTimeout(call.tabId, action, work, timeLimit(this, call), { passive });
       return complete(this, call, result, before);

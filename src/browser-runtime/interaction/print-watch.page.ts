@@ -4,16 +4,18 @@ export interface PrintCatch {
   /** In milliseconds since the epoch. */
   from: number;
   until: number;
+  /** Whether keys are the agent's own. */
+  byKeys: boolean;
 }
 
 type PageWindow = Window & { __quorPrintAsked?: true };
 
 /**
- * Runs in every document of a tab for a while from a click on, and tells of what is to be printed: a printer's dialog would
- * hold up the whole window until somebody has dealt with it. Any later press or key ends that. What was told of gets its
- * `afterprint` from outside.
+ * Runs in every document of a tab for a while from an action of the agent on, and tells of what is to be printed: a
+ * printer's dialog would hold up the whole window until somebody has dealt with it. What looks like the person's press or key
+ * ends that. What was told of gets its `afterprint` from outside.
  */
-export function catchPrinting({ report, from, until }: PrintCatch): void {
+export function catchPrinting({ report, from, until, byKeys }: PrintCatch): void {
   const page = window as PageWindow;
   let isOver = Date.now() > until;
   if (isOver) return;
@@ -26,7 +28,12 @@ export function catchPrinting({ report, from, until }: PrintCatch): void {
     make: (own: PageWindow[Name]) => PageWindow[Name],
   ) => {
     const own = (view[name] as Own<Name>).own ?? view[name];
-    const made = Object.assign(make(own), { own });
+    const call = make(own) as (...args: unknown[]) => unknown;
+    // Some sites take a page for a machine's whose functions are not the browser's own.
+    const made = new Proxy(own, {
+      apply: (_own, _view, args) => call(...args),
+      get: (_own, key) => (key === 'own' ? own : Reflect.get(own, key)),
+    });
     view[name] = made;
     return () => {
       if (view[name] === made) view[name] = own;
@@ -89,7 +96,7 @@ export function catchPrinting({ report, from, until }: PrintCatch): void {
     page.removeEventListener('keydown', next, true);
   };
   page.addEventListener('pointerdown', next, true);
-  page.addEventListener('keydown', next, true);
+  if (!byKeys) page.addEventListener('keydown', next, true);
   setTimeout(end, until - Date.now());
 
   if (!page.__quorPrintAsked) return;

@@ -10,21 +10,30 @@ const MOST_PRINTS = 5;
 /** What the pages call. */
 const REPORT_BINDING = '__quorPrints';
 
+interface PrintWatchOptions {
+  /** What the agent acts on, if there is a page yet. */
+  entry?: WorkbenchEntry | undefined;
+  /** Where it clicks. */
+  frame?: string | undefined;
+  /** Whether it presses keys, which are then no sign of the person. */
+  byKeys?: boolean;
+}
+
 export const printWatchOperations = {
   /** From right before a click on: the files that it brings, by a download or because something wants to be printed. */
   _watchClickFiles(entry: WorkbenchEntry, params: Record<string, unknown>, sessionId?: string): DownloadWatcher {
     const { finish, dispose } = this._createDownloadWatcher(entry, params);
-    const printed = this._watchPrinting(entry, sessionId);
+    const printed = this._watchPrinting(entry.sessionId, { entry, frame: sessionId });
     return { finish: async () => ({ ...(await finish()), ...(await printed()) }), dispose };
   },
 
   /**
-   * Saves as files what the page, the next one in its tab or a tab that it opens wants printed, also when that comes after the
-   * click's answer. Gives a function that tells of the first file, if there is one by then.
+   * Saves as files what a tab's page, the next one in it or a tab that opens in the session wants printed, also when that comes
+   * after the action's answer. Gives a function that tells of the first file, if there is one by then.
    */
-  _watchPrinting(entry: WorkbenchEntry, sessionId?: string) {
+  _watchPrinting(session: string, { entry, frame: clickedFrame, byKeys = false }: PrintWatchOptions) {
     const from = Date.now();
-    const script = { report: REPORT_BINDING, from, until: from + this.clickPrintWatchMs };
+    const script = { report: REPORT_BINDING, from, until: from + this.clickPrintWatchMs, byKeys };
     const source = callText(catchPrinting, script);
     const ends: (() => void)[] = [];
     const watch = ({ client }: WorkbenchEntry, frame?: string) => {
@@ -35,13 +44,13 @@ export const printWatchOperations = {
       });
       Promise.all([binding, added]).catch(ignoreEnd);
     };
-    watch(entry);
-    if (sessionId) watch(entry, sessionId);
+    if (entry) watch(entry);
+    if (entry && clickedFrame) watch(entry, clickedFrame);
 
     const prints: ReturnType<typeof this._handlePrintButtonClick>[] = [];
     const tabOf = ({ id }: { id: string }) => {
       const tab = this.workbenches.get(id);
-      return tab?.sessionId === entry.sessionId ? tab : undefined;
+      return tab?.sessionId === session ? tab : undefined;
     };
     ends.push(
       this.eventBus.on(EVENT_TYPES.WORKBENCH_REGISTERED, ({ payload }) => {
@@ -62,10 +71,10 @@ export const printWatchOperations = {
     );
     const end = () => {
       for (const step of ends.splice(0)) step();
-      if (this._endPrintWatch.get(entry.sessionId) === end) this._endPrintWatch.delete(entry.sessionId);
+      if (this._endPrintWatch.get(session) === end) this._endPrintWatch.delete(session);
     };
-    this._endPrintWatch.get(entry.sessionId)?.();
-    this._endPrintWatch.set(entry.sessionId, end);
+    this._endPrintWatch.get(session)?.();
+    this._endPrintWatch.set(session, end);
     // What a page has asked for in its last moment may still be on its way.
     setTimeout(end, 2 * this.clickPrintWatchMs).unref();
     return async () => prints[0];

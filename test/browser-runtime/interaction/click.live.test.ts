@@ -153,7 +153,7 @@ test('a click in a tab behind takes neither the keyboard nor the pointer from th
   assert.equal(await evaluate('document.querySelector("button").dataset.count'), '1');
 });
 
-test('whatever a click has printed becomes a file, however late, and wherever it is printed from', async () => {
+test('whatever an action has printed becomes a file, however late, and wherever it is printed from', async () => {
   const { run, runtime } = agent;
   // However slow the machine is.
   runtime.clickPrintWatchMs = 600_000;
@@ -165,11 +165,20 @@ test('whatever a click has printed becomes a file, however late, and wherever it
     opened: ['Printed'],
     next: ['Printed'],
     apart: ['Printed'],
+    navigate: ['Printed'],
+    sendKeys: ['Start', 'Start'],
+    evaluate: ['Start'],
+  };
+  const act: Record<string, object> = {
+    navigate: { url: site.url('/printed') },
+    sendKeys: { keys: 'Enter' },
+    evaluate: { expression: '() => print()' },
   };
   const check = async ([id, expected]: [string, string[]]) => {
     const { evaluate } = await open(id, '/prints');
     const place = await evaluate(`{
-      const { x, y, width, height } = ${id}.getBoundingClientRect();
+      const { x, y, width, height } = (globalThis.${id} ?? twice).getBoundingClientRect();
+      twice.focus();
       ({ x: x + width / 2, y: y + height / 2 });
     }`);
     const files: string[] = [];
@@ -180,7 +189,8 @@ test('whatever a click has printed becomes a file, however late, and wherever it
         if (files.length === expected.length) resolve();
       });
     });
-    await run('click', id, { ...place, waitForDownload: false });
+    if (act[id]) await run(id, id, act[id]);
+    else await run('click', id, { ...place, waitForDownload: false });
     await printed;
     assert.deepEqual(files, expected, id);
   };
