@@ -15,6 +15,8 @@ import { openBare, targetSession } from './bare-chromium.js';
 
 const RUNS = 12;
 const MESSAGES = 300;
+/** Nobody sees a page and opens the next one in less. In milliseconds. */
+const LOOK_MS = 500;
 const PAGE = '<!doctype html><title>Page</title><body style="font:16px sans-serif">A page with a few words.</body>';
 /** When the page painted first, on the clock that all processes share. */
 const FIRST_PAINT = `new Promise((done) => new PerformanceObserver((list) => {
@@ -22,6 +24,7 @@ const FIRST_PAINT = `new Promise((done) => new PerformanceObserver((list) => {
 }).observe({ type: 'paint', buffered: true }))`;
 
 const now = () => performance.timeOrigin + performance.now();
+const lookAtPage = () => new Promise((resolve) => setTimeout(resolve, LOOK_MS));
 
 export async function run(report: (line: string) => void): Promise<void> {
   const site = await startSite({ '/': PAGE, '/unending': `${PAGE}<img src="/never">`, '/never': () => {} });
@@ -150,38 +153,39 @@ async function frameStart(folder: string, display: string | undefined): Promise<
   return result.value - started;
 }
 
-/** A bare frame starts a process, too: it is always the only one of its partition. */
+/** A bare frame starts a process, too: it is always the only one of its partition. Nothing else opens meanwhile. */
 async function views(engine: TestEngine, site: Site, report: (line: string) => void): Promise<void> {
   const bare = await openBare(site.url('/'));
   const window = new engine.BrowserWindow({ show: true, width: 1000, height: 800 });
   await load(window.webContents, site.url('/'));
-  const open = async (partition: string): Promise<{ page: WebContents; time: number }> => {
+  const add = (partition: string) => addView(engine, window, [0, 0, 800, 600], { webPreferences: { partition } }).page;
+  const open = async (partition: string, times: number[]): Promise<WebContents> => {
     const started = performance.now();
-    const { page } = addView(engine, window, [0, 0, 800, 600], { webPreferences: { partition } });
+    const page = add(partition);
     await page.loadURL(site.url('/'));
-    return { page, time: performance.now() - started };
+    times.push(performance.now() - started);
+    return page;
   };
-  const further: number[] = [];
-  const first: number[] = [];
-  const beside: number[] = [];
   const theirs: number[] = [];
+  const first: number[] = [];
+  const further: number[] = [];
+  const atOnce: number[] = [];
+  const beside: number[] = [];
   for (let run = 0; run < RUNS; run++) {
-    const one = await open(`session ${run}`);
     theirs.push(await bare.frame());
-    const two = await open(`session ${run}`);
-    first.push(one.time);
-    further.push(two.time);
-    one.page.close();
-    two.page.close();
+    const pages = [await open(`session ${run}`, first)];
+    await lookAtPage();
+    pages.push(await open(`session ${run}`, further));
+    pages.push(await open(`session ${run}`, atOnce));
+    for (const page of pages) page.close();
 
-    const { page } = addView(engine, window, [0, 0, 800, 600], { webPreferences: { partition: `loading ${run}` } });
-    page.loadURL(site.url('/unending')).catch(() => {});
-    await next(page, 'dom-ready');
     theirs.push(await bare.frame());
-    const other = await open(`loading ${run}`);
-    beside.push(other.time);
-    page.close();
-    other.page.close();
+    const unending = add(`loading ${run}`);
+    unending.loadURL(site.url('/unending')).catch(() => {});
+    await next(unending, 'dom-ready');
+    await lookAtPage();
+    const other = await open(`loading ${run}`, beside);
+    for (const page of [unending, other]) page.close();
   }
   await bare.close();
   window.destroy();
@@ -191,6 +195,7 @@ async function views(engine: TestEngine, site: Site, report: (line: string) => v
     );
   compare('a view in a session that has one (at most 1.2)', further);
   compare('a view beside one that still loads (at most 1.2)', beside);
+  compare('a view in the moment in which another one has loaded (at most 1.2)', atOnce);
   compare('the first view of a session', first);
 }
 

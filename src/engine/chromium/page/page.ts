@@ -104,7 +104,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.partition =
       (preferences.session as Partition | undefined) ?? browser.options.partition(preferences.partition ?? '');
     const spare = popup ? null : browser.spare.take(this.partition);
-    const hasNeighbours = browser.spare.pageOpened(this.partition);
+    const hasNeighbours = browser.spare.pageOpened(this);
     this.id = spare ?? browser.nextId();
     this.#userAgent = browser.userAgent;
     this.isTrusted = preferences.preload !== undefined;
@@ -349,7 +349,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     void this.#removeView();
     this.debugger.lose('target closed');
     this.navigation.destroyed(new Error('The page is destroyed'));
-    this.#browser.spare.pageClosed(this.partition);
+    this.#browser.spare.pageClosed(this);
     this.#browser.keyboard.left(this);
     this.emit('destroyed', createEvent());
   }
