@@ -1,4 +1,10 @@
 /**
+ * Of the element through which the engine types into a page. It takes it out of all that the protocol tells of the page;
+ * the page's scripts can see it.
+ */
+export const KEYS_HOLDER_ID = '__quor_keys';
+
+/**
  * The text that calls a function in a page. The function must use nothing from outside its own body but its arguments.
  * Those travel as JSON, where `undefined` arrives as a missing argument; functions travel as their own text and keep
  * the same rule.

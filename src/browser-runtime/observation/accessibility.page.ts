@@ -20,6 +20,14 @@ export const UNTOLD = -1;
 /** Only the engine knows. */
 export const TO_ASK = -2;
 
+/** How much of its content the element shows, in whole pixels as in a capture. */
+export function readContentSize(element: Element): ContentSize {
+  const { clientWidth, clientHeight, scrollWidth, scrollHeight } = element;
+  const overflows = scrollWidth > clientWidth || scrollHeight > clientHeight;
+  const [left, top] = overflows ? [Math.trunc(element.scrollLeft), Math.trunc(element.scrollTop)] : [0, 0];
+  return { client: [0, 0, clientWidth, clientHeight], scroll: [left, top, scrollWidth, scrollHeight] };
+}
+
 /**
  * Runs apart from a page's scripts with the console's own functions, which give roles and names as the engine's
  * accessibility tree has them. To ask for the tree takes ten times as long: most of it is texts and lines. The states of
@@ -27,7 +35,12 @@ export const TO_ASK = -2;
  * that tells the facts as long as the page still has the same elements, and ends the reading; null when that would take
  * too long.
  */
-export function readAccessibility(untold: number, toAsk: number): (() => PageAccessibility | null) | null {
+export function readAccessibility(
+  untold: number,
+  toAsk: number,
+  notOfThePage: string,
+  sizeOfContent: typeof readContentSize,
+): (() => PageAccessibility | null) | null {
   const { getAccessibleRole, getAccessibleName } = globalThis as unknown as {
     getAccessibleRole(element: Element): string | null;
     getAccessibleName(element: Element): string | null;
@@ -179,17 +192,12 @@ export function readAccessibility(untold: number, toAsk: number): (() => PageAcc
   const sizes: PageAccessibility['sizes'] = [];
   const placesOfSizes = new Map<string, number>();
   const sizeFor = (element: Element): number => {
-    const { clientWidth, clientHeight, scrollWidth, scrollHeight } = element;
-    const overflows = scrollWidth > clientWidth || scrollHeight > clientHeight;
-    // Whole pixels, as in a capture.
-    const [left, top] = overflows ? [Math.trunc(element.scrollLeft), Math.trunc(element.scrollTop)] : [0, 0];
-    const key = `${clientWidth} ${clientHeight} ${left} ${top} ${scrollWidth} ${scrollHeight}`;
+    const size = sizeOfContent(element);
+    const key = `${size.client} ${size.scroll}`;
     const known = placesOfSizes.get(key);
     if (known !== undefined) return known;
     placesOfSizes.set(key, sizes.length);
-    return (
-      sizes.push({ client: [0, 0, clientWidth, clientHeight], scroll: [left, top, scrollWidth, scrollHeight] }) - 1
-    );
+    return sizes.push(size) - 1;
   };
 
   const tags: string[] = [];
@@ -221,8 +229,9 @@ export function readAccessibility(untold: number, toAsk: number): (() => PageAcc
     if (element.shadowRoot) roots.push(element.shadowRoot);
     const slotted = tag === 'slot' ? (element as unknown as HTMLSlotElement).assignedElements() : [];
     const children = slotted.length ? slotted : (element.shadowRoot ?? element).children;
-    for (let at = children.length - 1; at >= 0; at--)
-      open.push({ element: children[at] as HTMLElement, outer: around });
+    for (let at = children.length - 1; at >= 0; at--) {
+      if (children[at]!.id !== notOfThePage) open.push({ element: children[at] as HTMLElement, outer: around });
+    }
   }
 
   let facts: PageAccessibility | null = { tags: tags.join(' '), kinds, kindOf, names, sizes, sizeOf };

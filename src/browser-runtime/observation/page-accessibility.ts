@@ -1,4 +1,4 @@
-import { callText } from '../../base/page-script.js';
+import { callText, KEYS_HOLDER_ID, methodText } from '../../base/page-script.js';
 import { atOnce, inParts, inTurns, type Pieces } from '../../base/turns.js';
 import type { DebuggerClient } from '../cdp/debugger-client.js';
 import {
@@ -14,7 +14,7 @@ import {
   summarizeAccessibility,
   withoutIcons,
 } from '../dom/index.js';
-import { type PageAccessibility, readAccessibility, TO_ASK, UNTOLD } from './accessibility.page.js';
+import { type PageAccessibility, readAccessibility, readContentSize, TO_ASK, UNTOLD } from './accessibility.page.js';
 
 /** Of the engine's own look at a document or an element. */
 export const AX_TIMEOUT_MS = 10_000;
@@ -45,7 +45,7 @@ export async function accessibilityOfCapture(
     client.send('Page.getFrameTree', undefined, sessionId, AX_TIMEOUT_MS),
   ]);
   const objectGroup = `quor-browser-accessibility-${Math.random().toString(36).slice(2)}`;
-  const expression = callText(readAccessibility, UNTOLD, TO_ASK);
+  const expression = callText(readAccessibility, UNTOLD, TO_ASK, KEYS_HOLDER_ID, readContentSize);
   const request = { expression, contextId, includeCommandLineAPI: true, objectGroup };
   // Leaves before the capture, and is asked once more after it: only then do both tell of the same elements.
   const reading = client.send('Runtime.evaluate', request, sessionId, AX_TIMEOUT_MS);
@@ -58,21 +58,43 @@ export async function accessibilityOfCapture(
     client.send('Runtime.callFunctionOn', end, sessionId, CAPTURE_LIMIT_MS),
     captured,
   ]);
-  client.send('Runtime.releaseObjectGroup', { objectGroup }, sessionId).catch(() => {});
   const facts = told.result.value as PageAccessibility | null;
-  return facts && join(client, sessionId, facts, snapshot);
+  const elements = facts && (await inTurns(toldElements(facts, snapshot)));
+  if (elements && !hasContentSizes(snapshot)) {
+    const sealed = elements.filter(({ size }) => !size);
+    const world = { executionContextId: contextId, objectGroup };
+    if (sealed.length <= MOST_ASKED) {
+      await Promise.allSettled(sealed.map((element) => askSize(client, sessionId, world, element)));
+    }
+    await inTurns(addSizes(elements, snapshot));
+  }
+  client.send('Runtime.releaseObjectGroup', { objectGroup }, sessionId).catch(() => {});
+  return elements && summarize(client, sessionId, { elements, kinds: facts.kinds }, snapshot);
 }
 
-async function join(
+/** No script finds the elements of a closed shadow tree, but it can look at one that it is given. */
+async function askSize(
   client: Client,
   sessionId: string | undefined,
-  facts: PageAccessibility,
+  world: { executionContextId: number; objectGroup: string },
+  element: ToldElement,
+): Promise<void> {
+  const node = { backendNodeId: element.backendNodeId, ...world };
+  const { object } = await client.send('DOM.resolveNode', node, sessionId, AX_TIMEOUT_MS);
+  const functionDeclaration = methodText(readContentSize);
+  const call = { objectId: object.objectId!, functionDeclaration, returnByValue: true };
+  const { result } = await client.send('Runtime.callFunctionOn', call, sessionId, AX_TIMEOUT_MS);
+  element.size = result.value as ContentSize;
+}
+
+async function summarize(
+  client: Client,
+  sessionId: string | undefined,
+  { elements, kinds }: { elements: ToldElement[]; kinds: PageAccessibility['kinds'] },
   capture: SnapshotCapture,
 ): Promise<AccessibilitySummary | null> {
-  const elements = await inTurns(toldElements(facts, capture));
-  if (elements && !hasContentSizes(capture)) await inTurns(addSizes(elements, capture));
-  const toAsk = elements?.filter(({ kind }) => kind === TO_ASK) ?? [];
-  if (!elements || toAsk.length > MOST_ASKED) return null;
+  const toAsk = elements.filter(({ kind }) => kind === TO_ASK);
+  if (toAsk.length > MOST_ASKED) return null;
 
   const ask = async ({ backendNodeId }: { backendNodeId: number }) => {
     const element = { backendNodeId, fetchRelatives: false };
@@ -84,7 +106,7 @@ async function join(
     Promise.allSettled(toAsk.map(ask)),
     Promise.allSettled(frames.filter(Boolean).map(read)),
   ]);
-  return inTurns(summaryOf(elements, facts.kinds, asked.map(treeOf), trees.map(treeOf)));
+  return inTurns(summaryOf(elements, kinds, asked.map(treeOf), trees.map(treeOf)));
 }
 
 /** What could not be read is missing, and nothing else is. */

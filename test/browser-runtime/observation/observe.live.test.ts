@@ -56,7 +56,7 @@ before(async () => {
       <div id="down">Some<p>words</p>below</div><div dir="rtl"><p style="width: 300px">Wide</p></div>
       <div style="zoom: 1.3"><p>Large</p><button>Send</button></div><span>Line</span><textarea>1\n2\n3\n4</textarea>
       <script>for (const box of document.querySelectorAll('div')) box.scrollBy(-20, 11)</script>`,
-    '/sealed': `<div id="host"></div><script>host.attachShadow({ mode: 'closed' }).innerHTML =
+    '/sealed': `<input aria-label="Name"><div id="host"></div><script>host.attachShadow({ mode: 'closed' }).innerHTML =
       '<div style="height: 50px; overflow: auto"><p style="height: 200px">Terms</p></div>'</script>`,
     '/hung': `<button>Here</button>${frame('stuck', '/stuck', 'e.localhost')}`,
     '/stuck': '<button>Never</button><script>onload = () => { for (;;); }</script>',
@@ -221,7 +221,7 @@ test("the page tells of its elements what the engine's accessibility tree does",
   assert.ok(changed.stats.nodeCount > quick.stats.nodeCount, 'elements that have moved get no names of others');
 });
 
-test('a page tells how far its boxes scroll as the engine does, which is asked where no script reaches', async () => {
+test('a page tells how far its boxes scroll as the engine does', async () => {
   const observe = await open('boxes', '/boxes');
   const { runtime } = agent;
   const entry = runtime.workbenches.get('boxes')!;
@@ -240,9 +240,17 @@ test('a page tells how far its boxes scroll as the engine does, which is asked w
   assert.deepEqual(sizes, sizesOf(await capture(true)));
   assert.equal(sizes.scroll!.filter(([, top]) => top).length, 3);
   assert.match((await observe()).text, /pages below/);
+});
 
-  const observeSealed = await open('sealed', '/sealed');
-  assert.match((await observeSealed()).text, /pages below/);
+test('one capture is enough, also of a page that was typed into and has a closed shadow tree', async (t) => {
+  const observe = await open('sealed', '/sealed');
+  await agent.run('type', 'sealed', { index: indexOf((await observe()).text, 'Name'), text: 'Ann' });
+  const sent = t.mock.method(agent.runtime.workbenches.get('sealed')!.client, 'sendAny');
+  assert.match((await observe()).text, /pages below/);
+  const looks = sent.mock.calls
+    .map(({ arguments: [method] }) => method)
+    .filter((method) => /Snapshot|Full/.test(method));
+  assert.deepEqual(looks, ['DOMSnapshot.captureSnapshot']);
 });
 
 function sortedKeys(_key: string, value: unknown): unknown {

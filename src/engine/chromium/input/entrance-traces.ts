@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
-import { HOLDER_ID, type KeyEntrance } from './key-entrance.js';
+import { KEYS_HOLDER_ID } from '../../../base/page-script.js';
+import type { KeyEntrance } from './key-entrance.js';
 
 type Snapshot = Protocol.DOMSnapshot.CaptureSnapshotResponse;
 
@@ -29,12 +30,12 @@ export function withoutEntrance(entrance: KeyEntrance, method: string, message: 
 }
 
 function isHolder({ attributes = [] }: Protocol.DOM.Node): boolean {
-  return attributes[0] === 'id' && attributes[1] === HOLDER_ID;
+  return attributes[0] === 'id' && attributes[1] === KEYS_HOLDER_ID;
 }
 
 /** A snapshot's nodes stand in lists of equal length, parents before their children, or in short lists with indexes. */
 function removeHolder({ documents, strings }: Snapshot): void {
-  const id = strings.indexOf(HOLDER_ID);
+  const id = strings.indexOf(KEYS_HOLDER_ID);
   if (id === -1) return;
   const { nodes, layout } = documents[0]!;
   const parents = nodes.parentIndex!;

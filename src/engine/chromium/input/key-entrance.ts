@@ -1,11 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import type { Protocol } from 'devtools-protocol';
+import { KEYS_HOLDER_ID } from '../../../base/page-script.js';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { callText, OWN_WORLD } from '../protocol/page-script.js';
 import { addHiddenFrame, addInnerFrame, loadHiddenFrame, takeInnerFrame } from './key-entrance.page.js';
 
-/** Observations leave out what bears such a name. */
-export const HOLDER_ID = '__quor_keys';
 /** Where the script comes from that makes the hidden frame. No page can know it, and hide frames of its own. */
 const SOURCE = `quor:${randomBytes(16).toString('hex')}`;
 /** Chromium puts such a frame into a process that its site has for such frames already, if there is one. */
@@ -89,7 +88,7 @@ export class KeyEntrance {
         frameId,
         worldName: OWN_WORLD,
       });
-      const expression = `${callText(addHiddenFrame, HOLDER_ID)} //# sourceURL=${SOURCE}`;
+      const expression = `${callText(addHiddenFrame, KEYS_HOLDER_ID)} //# sourceURL=${SOURCE}`;
       return (await session.send('Runtime.evaluate', { expression, contextId })).result.objectId!;
     });
     const [{ status }, objectId] = await Promise.all([policies, added]);
