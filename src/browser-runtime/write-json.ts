@@ -30,7 +30,7 @@ function* textsOf(value: unknown, depth = 0): Generator<string> {
     }
     yield ']';
   } else if (
-    depth < 2 &&
+    depth < 3 &&
     isRecord(value) &&
     Object.getPrototypeOf(value) === Object.prototype &&
     !('toJSON' in value)

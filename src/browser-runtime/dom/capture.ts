@@ -39,8 +39,9 @@ export function* addContentSizes(
   const layout = documents?.[0]?.layout;
   if (!layout) return;
   const nodes = layout.nodeIndex ?? [];
-  layout.clientRects = yield* inParts(nodes, (part) => part.map((node) => sizes.get(node)?.client ?? []));
-  layout.scrollRects = yield* inParts(nodes, (part) => part.map((node) => sizes.get(node)?.scroll ?? []));
+  const none: number[] = [];
+  layout.clientRects = yield* inParts(nodes, (part) => part.map((node) => sizes.get(node)?.client ?? none));
+  layout.scrollRects = yield* inParts(nodes, (part) => part.map((node) => sizes.get(node)?.scroll ?? none));
 }
 
 export function snapshotDocumentUrls(capture: SnapshotCapture | null | undefined): Set<string> {

@@ -1,3 +1,4 @@
+import type { Pieces } from '../../base/turns.js';
 import type { ElementRect, EnhancedSnapshotStats, SnapshotDocument, SnapshotNode } from './types.js';
 
 /** Controls that take the clicks of what is inside them; an empty list takes any role. */
@@ -40,14 +41,15 @@ function isDecorationIn(node: SnapshotNode, bounds: ElementRect | null, threshol
 }
 
 /** Marks the icons and labels inside a document's controls, so that the control alone carries the index. */
-export function applyContainmentPruning(
+export function* applyContainmentPruning(
   { nodes, ordered }: Pick<SnapshotDocument, 'nodes' | 'ordered'>,
   stats: Pick<EnhancedSnapshotStats, 'excludedByParentCount'>,
   threshold = 0.99,
-): void {
+): Pieces<void> {
   /** By node index, the box of the nearest control around what is inside the node. */
   const boundsIn = new Array<ElementRect | null>(nodes.length).fill(null);
-  for (const node of ordered) {
+  for (const [at, node] of ordered.entries()) {
+    if (at % 1024 === 1023) yield;
     const bounds = node.parent && boundsIn[node.parent.nodeIndex]!;
     if (isDecorationIn(node, bounds, threshold)) {
       node.excludedByParent = true;

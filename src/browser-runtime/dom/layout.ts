@@ -51,14 +51,23 @@ export function buildLayoutLookup(
   const entries = new Uint32Array(document.nodes?.nodeName?.length ?? 0);
   for (let entry = 0; entry < nodeIndex.length; entry++) entries[nodeIndex[entry]!] = entry + 1;
   const stylesFor = styleReader(strings, styleNames);
+  // Most boxes are of a few sizes, which the capture may list once for all of them.
+  const sizes = new Map<unknown, ElementRect | null>();
+  const sizeFrom = (raw: unknown): ElementRect | null => {
+    const known = sizes.get(raw);
+    if (known !== undefined) return known;
+    const size = rectFromOptionalBounds(raw, ratio);
+    sizes.set(raw, size);
+    return size;
+  };
   return {
     get(node) {
       const entry = (entries[node] || 0) - 1;
       if (entry < 0) return undefined;
       return {
         bounds: rectFromBounds(bounds?.[entry], ratio),
-        clientRects: rectFromOptionalBounds(clientRects?.[entry], ratio),
-        scrollRects: rectFromOptionalBounds(scrollRects?.[entry], ratio),
+        clientRects: sizeFrom(clientRects?.[entry]),
+        scrollRects: sizeFrom(scrollRects?.[entry]),
         computedStyles: stylesFor(styles?.[entry] ?? []),
         paintOrder: paintOrders?.[entry],
         textIndex: text?.[entry],

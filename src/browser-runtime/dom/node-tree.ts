@@ -17,7 +17,7 @@ import {
   typedValue,
 } from './decoding.js';
 import { buildLayoutLookup, isDrawnByLabel, isHiddenByStyle, type LayoutLookup, toCssPixels } from './layout.js';
-import { capabilitiesFor, scrollInfoFor } from './scroll-info.js';
+import { capabilitiesFor, type scrollInfoFor, sharedScrollInfo } from './scroll-info.js';
 import type {
   AccessibilityEntry,
   AccessibilitySummary,
@@ -82,6 +82,7 @@ function* buildNodes(document: CapturedDocument, shared: CaptureReader): Pieces<
     layout: buildLayoutLookup(document, strings, OBSERVE_COMPUTED_STYLES, facts.devicePixelRatio),
     documentUrl: readString(strings, document.documentURL),
     frameId: readString(strings, document.frameId),
+    scrollInfo: sharedScrollInfo(),
   };
   const nodes = new Array<SnapshotNode>(reader.nodes.nodeName?.length ?? 0);
   for (let at = 0; at < nodes.length; at++) {
@@ -103,6 +104,7 @@ interface NodeReader extends CaptureReader {
   layout: LayoutLookup;
   documentUrl: string;
   frameId: string;
+  scrollInfo: typeof scrollInfoFor;
 }
 
 function buildNode(reader: NodeReader, nodeIndex: number): SnapshotNode {
@@ -139,7 +141,7 @@ function buildNode(reader: NodeReader, nodeIndex: number): SnapshotNode {
     disabled: isDisabled(attributes),
     readonly: isReadonly(attributes),
     capabilities: isElement ? capabilitiesFor(tag, attributes, layoutInfo) : NO_CAPABILITIES,
-    scrollInfo: isElement ? scrollInfoFor(layoutInfo) : null,
+    scrollInfo: isElement ? reader.scrollInfo(layoutInfo) : null,
     computedStyles,
     backendNodeId,
     frameId: reader.frameId,

@@ -1,5 +1,5 @@
 import type { LayoutInfo } from './layout.js';
-import type { AttributeMap, ElementCapabilities, ScrollInfo, SnapshotNode } from './types.js';
+import type { AttributeMap, ElementCapabilities, ElementRect, ScrollInfo, SnapshotNode } from './types.js';
 
 const NON_TYPEABLE_INPUT_TYPES = new Set([
   'button',
@@ -41,12 +41,34 @@ export function capabilitiesFor(
   attributes: AttributeMap,
   layoutInfo: ScrollLayout = {},
 ): ElementCapabilities {
-  return {
-    clickable: true,
-    typeable: isTypeable(tag, attributes),
-    selectable: tag === 'select',
-    upload: tag === 'input' && attributes.type?.toLowerCase() === 'file',
-    scrollable: isScrollableByLayout(tag, layoutInfo),
+  const typeable = isTypeable(tag, attributes);
+  const selectable = tag === 'select';
+  const upload = tag === 'input' && attributes.type?.toLowerCase() === 'file';
+  const scrollable = isScrollableByLayout(tag, layoutInfo);
+  if (!typeable && !selectable && !upload && !scrollable) return PLAIN;
+  return { clickable: true, typeable, selectable, upload, scrollable };
+}
+
+/** Of most elements. */
+const PLAIN: ElementCapabilities = Object.freeze({
+  clickable: true,
+  typeable: false,
+  selectable: false,
+  upload: false,
+  scrollable: false,
+});
+
+/** As `scrollInfoFor`, with one record for all elements that share their boxes. */
+export function sharedScrollInfo(): typeof scrollInfoFor {
+  const known = new Map<ElementRect, { client: ElementRect; info: ScrollInfo | null }>();
+  return (layoutInfo) => {
+    const { clientRects: client, scrollRects: content } = layoutInfo ?? {};
+    if (!client || !content) return null;
+    const same = known.get(content);
+    if (same?.client === client) return same.info;
+    const info = scrollInfoFor(layoutInfo);
+    known.set(content, { client, info });
+    return info;
   };
 }
 

@@ -57,9 +57,11 @@ export function* enhancedSnapshotState(
   stats.documentCount = builtDocuments.length;
   for (const { nodes } of builtDocuments) stats.nodeCount += nodes.length;
 
+  yield;
   const owned = linkContentDocuments(builtDocuments);
   const topDocuments = builtDocuments.filter(({ index }) => !owned.has(index));
   const traversalRoots = topDocuments.flatMap(({ documentRoots }) => documentRoots);
+  yield;
   for (const { ordered } of builtDocuments) markShadowHosts(ordered);
   yield;
   stats.hiddenIframeElementCount = markIframeContentVisibility(topDocuments, builtDocuments);
@@ -94,7 +96,8 @@ export function* enhancedSnapshotState(
 /** Finishes one document: those that come later in the capture are still unmarked. */
 function* markDocument(document: SnapshotDocument, stats: EnhancedSnapshotStats): Pieces<void> {
   yield* applyInteractiveDetection(document);
-  for (const node of document.ordered) {
+  for (const [at, node] of document.ordered.entries()) {
+    if (at % 1024 === 1023) yield;
     const components = compoundComponentsFor(node);
     if (!components.length) continue;
     node.compoundComponents = components;
@@ -102,8 +105,7 @@ function* markDocument(document: SnapshotDocument, stats: EnhancedSnapshotStats)
     stats.compoundComponentCount++;
   }
   yield* applyPaintOrderFiltering(document, stats);
-  applyContainmentPruning(document, stats);
-  yield;
+  yield* applyContainmentPruning(document, stats);
 }
 
 /**
@@ -142,7 +144,10 @@ function* indexElements(
   }
   stats.interactiveCount = elements.length;
   // An agent that is to be sure of its target names it by what it has read.
-  for (const [at, node] of listed.entries()) elements[at]!.text ||= textOfNode(node);
+  for (const [at, node] of listed.entries()) {
+    if (at % 1024 === 1023) yield;
+    elements[at]!.text ||= textOfNode(node);
+  }
   for (let at = reached.length - 1; at >= 0; at--) {
     if (at % 1024 === 0) yield;
     const node = reached[at]!;

@@ -97,15 +97,16 @@ export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
   }
 
   function* list(): Pieces<unknown[]> {
-    const members: unknown[] = [];
+    // Joined at the end: a list that grows is copied again and again, which stops the process for up to 20 ms.
+    const parts: unknown[][] = [];
     for (;;) {
       const length = lengthOfMembers(false);
       if (length) {
-        for (const member of parse(`[${textTo(length)}]`) as unknown[]) members.push(member);
+        parts.push(parse(`[${textTo(length)}]`) as unknown[]);
         at += length;
         yield;
-      } else members.push(yield* value());
-      if (isLast()) return members;
+      } else parts.push([yield* value()]);
+      if (isLast()) return ([] as unknown[]).concat(...parts);
     }
   }
 
