@@ -11,7 +11,7 @@ import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluate, OWN_WORLD } from '../protocol/page-script.js';
 import { countFramesInView } from './joined-picture.page.js';
 import { nextFrameDrawn } from './painting.page.js';
-import { pageWorld, type WorldReport } from './world.page.js';
+import { pageWorld, stayWhenCallingPrograms, type WorldReport } from './world.page.js';
 
 const BINDING = 'quorReport';
 const ATTACH_FRAMES = {
@@ -165,6 +165,14 @@ export class Frames {
 }
 
 function worldScript(isWindows: boolean): string {
-  const world = callText(pageWorld, BINDING, FILES_HOST, watchInput, CLIENT_PRESSURE, isWindows);
+  const world = callText(
+    pageWorld,
+    BINDING,
+    FILES_HOST,
+    watchInput,
+    stayWhenCallingPrograms,
+    CLIENT_PRESSURE,
+    isWindows,
+  );
   return `${callText(disableBrowserKeys)}; ${callText(keepFieldKnown)}; ${callText(keepWordsWhole)}; ${world}`;
 }

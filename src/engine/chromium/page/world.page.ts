@@ -13,6 +13,7 @@ export function pageWorld(
   binding: string,
   filesHost: string,
   watchInput: typeof watch,
+  stayHere: () => void,
   clientPressure: number,
   isWindows: boolean,
 ): void {
@@ -21,6 +22,7 @@ export function pageWorld(
   const tell = (report: WorldReport) => send(JSON.stringify(report));
 
   watchInput(tell, clientPressure, isWindows);
+  if (!isWindows) stayHere();
 
   addEventListener(
     'contextmenu',
@@ -102,4 +104,16 @@ export function pageWorld(
   };
   if (document.readyState === 'loading') addEventListener('DOMContentLoaded', ready, { once: true });
   else ready();
+}
+
+/**
+ * Pages call other programs by addresses such as "tel:1", and remain to be used. A view hands nothing to those: Chromium would
+ * show an error in the page's place.
+ */
+export function stayWhenCallingPrograms(): void {
+  const ownSchemes = ['http:', 'https:', 'file:', 'blob:', 'data:', 'about:', 'javascript:', 'chrome:', 'mailto:'];
+  type NavigateEvent = Event & { destination: { url: string } };
+  (globalThis as unknown as { navigation: EventTarget }).navigation.addEventListener('navigate', (event) => {
+    if (!ownSchemes.includes(new URL((event as NavigateEvent).destination.url).protocol)) event.preventDefault();
+  });
 }

@@ -202,3 +202,15 @@ test('a popup whose first load fails, opened by a frame of another site', async 
   await stopped;
   assert.deepEqual(seen, ['did-fail-load']);
 });
+
+test('a page that calls another program stays', async () => {
+  const { page } = addView(engine, window, [0, 0, 400, 300]);
+  await load(page, site.url('/calls'));
+  const isPrevented = (call: string) => `new Promise((resolve) => {
+    navigation.addEventListener('navigate', (event) => resolve(event.defaultPrevented), { once: true });
+    ${call};
+  })`;
+  assert.equal(await page.executeJavaScript(isPrevented(`location.href = 'meeting:1'`)), true);
+  assert.equal(await page.executeJavaScript(isPrevented(`location.hash = 'next'`)), false);
+  page.close();
+});
