@@ -107,6 +107,15 @@ function isPoint({ width, height }: Pick<ElementRect, 'width' | 'height'>): bool
   return width <= 1 && height <= 1;
 }
 
+/** In pixels. Closed menus with a margin show as much of their first row, where nothing is written yet. */
+const EDGE = 6;
+
+function isCutOff(rect: ElementRect, clip: Box): boolean {
+  const seen = overlap(rect, clip);
+  const isEdge = (shown: number, whole: number) => shown < EDGE && shown < whole / 4;
+  return seen === NOWHERE || isEdge(seen.bottom - seen.top, rect.height) || isEdge(seen.right - seen.left, rect.width);
+}
+
 /** Code editors type into a text area alone in an empty box. */
 function standsAlone({ parent }: SnapshotNode): boolean {
   // At most a blank before and after it.
@@ -160,7 +169,7 @@ export function* markOutOfSight(ordered: readonly SnapshotNode[], view: Document
     if (tag === 'input' && DRAWN_BY_LABELS.has(node.type)) node.outOfSight = Boolean(parent?.outOfSight);
     else if (tag === 'textarea' && standsAlone(node)) node.outOfSight = Boolean(parent?.parent?.outOfSight);
     else if (rect && isPoint(rect)) node.outOfSight = Boolean(parent?.outOfSight);
-    else if (rect) node.outOfSight = clip !== null && overlap(rect, clip) === NOWHERE;
+    else if (rect) node.outOfSight = clip !== null && isCutOff(rect, clip);
     else node.outOfSight = within === NOWHERE || Boolean(parent?.outOfSight);
     if (node.outOfSight || (rect && isPoint(rect) && !FIELDS.has(tag))) node.visible = false;
   });

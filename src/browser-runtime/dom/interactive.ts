@@ -12,6 +12,8 @@ const INTERACTIVE_ROLES = new Set([
   ...['button', 'cell', 'checkbox', 'combobox', 'gridcell', 'link', 'listbox', 'menuitem', 'option'],
   ...['radio', 'row', 'search', 'searchbox', 'slider', 'spinbutton', 'tab', 'textbox'],
 ]);
+/** Of what is pressed as a whole. */
+const WHOLE_ROLES = new Set(['button', 'checkbox', 'link', 'menuitem', 'option', 'radio', 'tab', 'treeitem']);
 const FORM_CONTROL_TAGS = new Set(['input', 'select', 'textarea']);
 const DROPDOWN_ROLES = new Set(['listbox', 'menu', 'combobox', 'menubar', 'tree', 'grid']);
 const DROPDOWN_CLASSES = ['dropdown', 'dropdown-menu', 'select-menu'];
@@ -23,6 +25,7 @@ const CONTROL_STATES = [
   ...['checked', 'expanded', 'pressed', 'selected', 'keyshortcuts'],
 ];
 const ICON_ATTRIBUTES = ['class', 'role', 'onclick', 'data-action', 'aria-label'];
+const OWN_NAMES = ['aria-label', 'title'];
 const ICON_SIZE = { least: 10, most: 50 };
 /** A smaller frame shows a picture or nothing. */
 const SMALLEST_FRAME = 100;
@@ -68,7 +71,9 @@ export function isInteractiveNode({ attributes, layoutInfo, tag, node }: Interac
   if (attributes.required === 'true') return true;
   if (layoutInfo?.computedStyles?.cursor === 'pointer') return true;
   const isSmall = bounds && isIconLength(bounds.width) && isIconLength(bounds.height);
-  return Boolean(isSmall) && hasAny(attributes, ICON_ATTRIBUTES) && !holdsWordsOrControl(node);
+  // Where text can be marked it is one, such as a tab in code.
+  if (!isSmall || layoutInfo?.computedStyles?.cursor === 'text') return false;
+  return hasAny(attributes, ICON_ATTRIBUTES) && !holdsWordsOrControl(node);
 }
 
 export function isEditable(attributes: AttributeMap): boolean {
@@ -148,9 +153,13 @@ export function* applyInteractiveDetection({
   ordered,
 }: Pick<SnapshotDocument, 'nodes' | 'ordered'>): Pieces<void> {
   const inOverlay = new Uint8Array(nodes.length);
-  for (const node of ordered) {
-    const inherited = node.parent !== null && inOverlay[node.parent.nodeIndex];
-    if (inherited || (node.nodeType === 1 && isQuorOverlayNode(node))) inOverlay[node.nodeIndex] = 1;
+  const inWhole = new Uint8Array(nodes.length);
+  for (const [at, node] of ordered.entries()) {
+    if (at % 1024 === 1023) yield;
+    const { nodeIndex, nodeType, parent } = node;
+    if ((parent && inOverlay[parent.nodeIndex]) || (nodeType === 1 && isQuorOverlayNode(node)))
+      inOverlay[nodeIndex] = 1;
+    if (parent && (inWhole[parent.nodeIndex] || WHOLE_ROLES.has(parent.role.toLowerCase()))) inWhole[nodeIndex] = 1;
   }
   const holdsInteractive = new Uint8Array(nodes.length);
   for (let at = ordered.length - 1; at >= 0; at--) {
@@ -159,17 +168,51 @@ export function* applyInteractiveDetection({
     const holds =
       holdsInteractive[node.nodeIndex] === 1 ||
       (node.contentDocument !== null && hasInteractiveDescendants({ children: node.contentDocument.children }));
-    if (node.nodeType === 1 && !inOverlay[node.nodeIndex]) node.interactive = isInteractive(node, holds);
+    if (node.nodeType === 1 && !inOverlay[node.nodeIndex]) {
+      node.interactive = isInteractive(node, { holdsInteractive: holds, isInWhole: inWhole[node.nodeIndex] === 1 });
+    }
     if (node.parent && (holds || node.interactive)) holdsInteractive[node.parent.nodeIndex] = 1;
   }
 }
 
-function isInteractive(node: SnapshotNode, holdsInteractive: boolean): boolean {
+interface Surroundings {
+  holdsInteractive: boolean;
+  /** Something around it is pressed as a whole. */
+  isInWhole: boolean;
+}
+
+function isInteractive(node: SnapshotNode, surroundings: Surroundings): boolean {
   // Pages hide the real file input behind a styled picker.
   const canBeActedOn = node.visible || (node.tag === 'input' && node.type === 'file');
-  if (canBeActedOn && hasInteractionSignal(node)) return true;
+  if (canBeActedOn && hasInteractionSignal(node) && !isPartOfParent(node, surroundings)) return true;
   // What scrolls has to be addressable, unless the agent can address something inside.
-  return node.visible && Boolean(node.capabilities.scrollable) && (!holdsInteractive || isDropdownLikeContainer(node));
+  return (
+    node.visible &&
+    Boolean(node.capabilities.scrollable) &&
+    (!surroundings.holdsInteractive || isDropdownLikeContainer(node))
+  );
+}
+
+/**
+ * Whether all that an element has is the cursor of the one around it, which is listed itself: a part of what is pressed as a
+ * whole, the one word in a box, or a box that only lays out others. Any other may be what its page looks for in a click.
+ */
+function isPartOfParent(node: SnapshotNode, { holdsInteractive, isInWhole }: Surroundings): boolean {
+  const { parent, computedStyles: styles, attributes, rect: bounds, tag } = node;
+  if (styles.cursor !== 'pointer' || parent?.computedStyles.cursor !== 'pointer') return false;
+  if (hasAny(attributes, OWN_NAMES)) return false;
+  const isPart = holdsInteractive ? !hasWords(node) : isWord(node) && parent.children.filter(isWord).length === 1;
+  if (!isInWhole && !isPart) return false;
+  const layoutInfo = { bounds, computedStyles: { ...styles, cursor: 'auto' } };
+  return !isInteractiveNode({ attributes, layoutInfo, tag, node }) && parent.visible && hasInteractionSignal(parent);
+}
+
+function hasWords({ children }: SnapshotNode): boolean {
+  return children.some(({ nodeType, text }) => nodeType === 3 && WORDS.test(text));
+}
+
+function isWord(node: SnapshotNode): boolean {
+  return node.nodeType === 1 && node.computedStyles.display === 'inline' && hasWords(node);
 }
 
 export function hasInteractionSignal(node: SnapshotNode): boolean {

@@ -38,6 +38,7 @@ describe('interactive elements', () => {
     [false, 'div', { contenteditable: 'false' }],
     [true, 'div', {}, { styles: { cursor: 'pointer' } }],
     [true, 'i', { class: 'x' }, { box: [0, 0, 10, 50] }],
+    [false, 'i', { class: 'x' }, { box: [0, 0, 10, 50], styles: { cursor: 'text' } }],
     [false, 'i', { class: 'x' }, { box: [0, 0, 51, 20] }],
     [false, 'label', { for: 'x', class: 'x' }, { box: [0, 0, 24, 24] }],
     [true, 'iframe', {}, { box: [0, 0, 240, 160] }],
@@ -70,6 +71,24 @@ describe('interactive elements', () => {
     assert.deepEqual(indexed(small(text('\uf015 '))), ['small']);
     assert.deepEqual(indexed(small(element('b', {}, text('let')))), []);
     assert.deepEqual(indexed(small(element('a'))), ['a']);
+  });
+
+  it('are no parts of others that only take their cursor from them', () => {
+    const part = (tag: string, display: string, ...children: PageNode[]) =>
+      element(tag, { attributes: { id: tag }, styles: { cursor: 'pointer', display } }, ...children);
+    const words: PageNode = { tag: '#text', text: 'Words' };
+    const mail = part('div', 'block', part('p', 'block', part('b', 'inline', words)), part('h2', 'block', words));
+    const option = { ...mail, attributes: { ...mail.attributes, role: 'option' } };
+    const cases: [string[], PageNode][] = [
+      [['div'], option],
+      [['div', 'p', 'h2'], mail],
+      [['td'], part('td', 'table-cell', part('i', 'inline', words))],
+      [['p', 'b', 'i'], part('p', 'block', part('b', 'inline', words), part('i', 'inline', words))],
+      [['ul', 'li'], part('ul', 'block', part('li', 'list-item', words))],
+      [['p', 'i'], part('p', 'block', { ...part('i', 'inline', words), attributes: { id: 'i', title: 'Star it' } })],
+      [['section', 'a'], part('section', 'block', part('div', 'block', part('a', 'inline', words)))],
+    ];
+    for (const [ids, node] of cases) assert.deepEqual(indexed(node), ids);
   });
 
   it('include the page of a rich-text editor, with what is written there', () => {
@@ -200,6 +219,7 @@ describe('what other elements hide', () => {
         element('ul', { box: [0, 100, 100, 0], styles: { overflow: 'hidden' } }, button(below)),
       ],
       ['in a box that shows nothing', false, box({ 'content-visibility': 'hidden' }, button([0, 100, 50, 20]))],
+      ['with its upper edge in a menu', false, box({ overflow: 'hidden' }, button([0, 147, 50, 20]))],
       ['half in a menu', true, box({ overflow: 'hidden' }, button([0, 140, 50, 20]))],
       [
         'below a box that cuts off only what is beside it',
