@@ -99,6 +99,12 @@ export class TargetManager {
     return this.sessions.has(sessionId) && (this.#loaders.get(sessionId) ?? loaderId) === loaderId;
   }
 
+  /** The loader of a frame's document: the one that it tells now, or the last known one while it is too busy to tell. */
+  documentOf(sessionId: string, told: string | undefined): string | undefined {
+    if (told && !this.#loaders.has(sessionId)) this.#loaders.set(sessionId, told);
+    return told ?? this.#loaders.get(sessionId);
+  }
+
   /** Finds one of the tab's own targets by its id or the end of it. */
   resolveTarget(identifier: unknown): TargetResolution | null {
     const wanted = String(identifier ?? '').trim();

@@ -29,7 +29,8 @@ export interface TargetViewOptions
   > {
   /** The first element's index until all have their final ones. */
   startIndex?: number;
-  frameMetadata?: FrameMetadata | null;
+  /** Read while the frames are looked at. */
+  frameMetadata?: FrameMetadata | null | Promise<FrameMetadata | null>;
 }
 
 export interface TargetViews {
@@ -44,7 +45,7 @@ type Writer<Write extends (...args: never[]) => unknown> = Parameters<Write>;
 export const attachedTargetOperations = {
   /** Looks at all frames of other sites at once. One that fails or hangs is missing, and nothing else is. */
   async _observeAttachedTargets(entry: WorkbenchEntry, options: TargetViewOptions = {}): Promise<TargetViews> {
-    const { startIndex = 1, frameMetadata = null } = options;
+    const { startIndex = 1 } = options;
     const budget = Math.max(Number(options.maxElements) || 0, 0);
     const elements: ObservedElement[] = [];
     const observations: TargetObservation[] = [];
@@ -52,11 +53,13 @@ export const attachedTargetOperations = {
     if (!budget) return { elements, observations, roots };
     const targets = entry.targetManager.attachedTargets().filter(({ sessionId }) => sessionId);
     const views = await Promise.all(targets.map((target) => viewTarget(this, entry, target, options, budget)));
+    const frameMetadata = (await options.frameMetadata) ?? null;
     for (const [at, view] of views.entries()) {
       if (elements.length >= budget) break;
       if (!view) continue;
       const facts = targetFacts(this, targets[at]!, view, frameMetadata);
-      const frameLoaderId = this._frameForTarget(targets[at]!, frameMetadata)?.loaderId;
+      const toldLoader = this._frameForTarget(targets[at]!, frameMetadata)?.loaderId;
+      const frameLoaderId = entry.targetManager.documentOf(facts.sessionId, toldLoader);
       observations.push(observationOf(facts, view));
       if (view.enhanced) roots.set(facts.sessionId, view.enhanced.root);
       for (const element of view.elements.slice(0, budget - elements.length)) {

@@ -4,8 +4,8 @@ import type { AttachedTarget } from '../cdp/target-manager.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 
-/** A frame that hangs is not waited for any longer. */
-const FRAME_LIMIT_MS = 5000;
+/** A frame that hangs is not waited for any longer. As long as a look at it, which goes on at the same time. */
+const FRAME_LIMIT_MS = 10_000;
 
 /** One frame of a tab, and how its document is reached. The protocol's own fields come with it. */
 export interface FrameRecord extends Partial<Protocol.Page.Frame> {

@@ -98,7 +98,7 @@ export const observeOperations = {
       // Other processes can look at the same time, unless what they may list depends on what the page itself has.
       const own = cap === Number.MAX_SAFE_INTEGER ? 0 : (await looked).elements.length;
       const options = { ...looks, maxElements: Math.max(cap - own, 0), startIndex: own + 1 };
-      return this._observeAttachedTargets(entry, { ...options, frameMetadata: await frameMetadata });
+      return this._observeAttachedTargets(entry, { ...options, frameMetadata });
     };
     const [view, frames, inFrames] = await Promise.all([
       looked,
