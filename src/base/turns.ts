@@ -5,7 +5,7 @@ import { setFlagsFromString } from 'node:v8';
 export type Pieces<Result> = Generator<void, Result, void>;
 
 /** Ms. What else the process does waits for as long at most. */
-const LONGEST_TURN = 5;
+const LONGEST_TURN = 3;
 
 export function atOnce<Result>(work: Pieces<Result>): Result {
   let step = work.next();
@@ -19,14 +19,17 @@ let tidying: NodeJS.Timeout | undefined;
 
 /**
  * Has memory cleared for a while when there is half as much again, not several times as much: nothing else has its turn while
- * V8 gives back what a look at a large page has taken. Smaller work would take twice the processor's time with it.
+ * V8 gives back what a look at a large page has taken. Nor does it move together what is left, which takes 20 ms and more.
+ * Smaller work would take twice the processor's time with it.
  */
 export function clearMemoryOften(): void {
   clearTimeout(tidying);
-  if (!tidying) setFlagsFromString('--heap-growing-percent=40');
+  if (!tidying) {
+    for (const flag of ['--heap-growing-percent=40', '--no-compact']) setFlagsFromString(flag);
+  }
   tidying = setTimeout(() => {
     tidying = undefined;
-    setFlagsFromString('--heap-growing-percent=0');
+    for (const flag of ['--heap-growing-percent=0', '--compact']) setFlagsFromString(flag);
   }, TIDY_FOR).unref();
 }
 

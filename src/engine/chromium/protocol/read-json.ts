@@ -21,6 +21,14 @@ export function endOfText(bytes: Buffer, at: number): number {
   return -1;
 }
 
+/** Members of lists that are looked up among those read before. */
+const LONGEST_SHARED = 16;
+const SHARED_ROWS = 1024;
+
+function isEqual(a: number[], b: number[]): boolean {
+  return a.length === b.length && a.every((member, place) => member === b[place]);
+}
+
 /**
  * Reads a long JSON text as `JSON.parse` does, in pieces: that reads each piece, and lists and records that are longer than
  * one are put together from them. Takes texts without blanks between their parts, as Chromium writes them. Empties the list
@@ -84,6 +92,22 @@ export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
     return byte !== COMMA;
   };
 
+  const rows = new Array<number[] | undefined>(SHARED_ROWS);
+  /** Keeps one list for all short ones that are equal: a capture has one with the styles of each node, and few that differ. */
+  const shareRows = (members: unknown[]): unknown[] => {
+    for (let at = 0; at < members.length && Array.isArray(members[at]); at++) {
+      const row = members[at] as number[];
+      if (row.length > LONGEST_SHARED) continue;
+      let hash = row.length;
+      for (const member of row) hash = (Math.imul(hash, 31) + (typeof member === 'number' ? member : 0)) | 0;
+      const place = Math.abs(hash % SHARED_ROWS);
+      const known = rows[place];
+      if (known && isEqual(known, row)) members[at] = known;
+      else rows[place] = row;
+    }
+    return members;
+  };
+
   function* value(): Pieces<unknown> {
     const length = lengthOfMembers(true) || (isOpening(bytes[at]!) ? 0 : closingQuote(1) + 1);
     if (length) {
@@ -102,7 +126,7 @@ export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
     for (;;) {
       const length = lengthOfMembers(false);
       if (length) {
-        parts.push(parse(`[${textTo(length)}]`) as unknown[]);
+        parts.push(shareRows(parse(`[${textTo(length)}]`) as unknown[]));
         at += length;
         yield;
       } else parts.push([yield* value()]);
