@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto';
+
 /**
  * Of the element through which the engine types into a page. It takes it out of all that the protocol tells of the page;
- * the page's scripts can see it.
+ * the page's scripts can see it. No element of a page bears the name by itself.
  */
-export const KEYS_HOLDER_ID = '__quor_keys';
+export const KEYS_HOLDER_ID = `__quor_keys_${randomUUID()}`;
 
 /**
  * The text that calls a function in a page. The function must use nothing from outside its own body but its arguments.

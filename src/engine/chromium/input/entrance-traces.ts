@@ -22,8 +22,16 @@ export function withoutEntrance(entrance: KeyEntrance, method: string, message: 
   if (method === 'DOM.childNodeInserted' && isHolder(node!)) return null;
   if (method === 'DOM.getDocument') {
     const root = (message as Protocol.DOM.GetDocumentResponse).root.children?.find(({ nodeType }) => nodeType === 1);
-    const left = root?.children?.filter((child) => !isHolder(child));
-    if (left) Object.assign(root!, { children: left, childNodeCount: left.length });
+    // It lies in the head, or in the root of a document without one.
+    for (const parent of root ? [root, ...(root.children ?? [])] : []) {
+      const left = parent.children?.filter((child) => !isHolder(child));
+      if (left) Object.assign(parent, { children: left, childNodeCount: left.length });
+    }
+  }
+  if (method === 'Page.getFrameTree' || method === 'Page.getResourceTree') {
+    const { frameTree } = message as Protocol.Page.GetFrameTreeResponse;
+    const left = frameTree.childFrames?.filter((child) => !entrance.has(child.frame.id));
+    if (left) frameTree.childFrames = left;
   }
   if (method === 'DOMSnapshot.captureSnapshot') removeHolder(message as Snapshot);
   return message;

@@ -1,5 +1,7 @@
 /** Puts a frame into the page that is neither seen nor counted among its frames. */
 export function addHiddenFrame(id: string): HTMLIFrameElement {
+  // An earlier attempt may have left one.
+  document.getElementById(id)?.remove();
   const make = (tag: string) => document.createElementNS('http://www.w3.org/1999/xhtml', tag) as HTMLElement;
   const holder = make('div');
   holder.id = id;
@@ -7,16 +9,24 @@ export function addHiddenFrame(id: string): HTMLIFrameElement {
   const frame = make('iframe') as HTMLIFrameElement;
   frame.setAttribute('sandbox', '');
   holder.attachShadow({ mode: 'closed' }).append(frame);
-  document.documentElement.append(holder);
+  // Behind the body, styles and scripts that look for the last element would find it.
+  (document.head ?? document.documentElement).append(holder);
   return frame;
 }
 
-/** The sandbox gives such a document a process of its own. */
+/** The sandbox gives such a document a process of its own. Rejects when the page has taken the frame away. */
 export function loadHiddenFrame(this: HTMLIFrameElement, address: string): Promise<unknown> {
-  return new Promise((loaded) => {
+  return new Promise((loaded, fail) => {
+    if (!this.isConnected) fail();
     this.onload = loaded;
+    this.onabort = fail;
     this.src = address;
   });
+}
+
+/** No event tells the page that the load was stopped. */
+export function breakOffLoad(this: HTMLIFrameElement): void {
+  this.dispatchEvent(new Event('abort'));
 }
 
 /** Runs in the hidden frame. */

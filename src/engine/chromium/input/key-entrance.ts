@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import { KEYS_HOLDER_ID } from '../../../base/page-script.js';
 import { ProtocolError, type ProtocolSession } from '../protocol/connection.js';
 import { callText, OWN_WORLD } from '../protocol/page-script.js';
-import { addHiddenFrame, addInnerFrame, loadHiddenFrame, takeInnerFrame } from './key-entrance.page.js';
+import { addHiddenFrame, addInnerFrame, breakOffLoad, loadHiddenFrame, takeInnerFrame } from './key-entrance.page.js';
 
 /** Where the script comes from that makes the hidden frame. No page can know it, and hide frames of its own. */
 const SOURCE = `quor:${randomBytes(16).toString('hex')}`;
@@ -35,9 +35,12 @@ export class KeyEntrance {
   /** Of the present document, if there is one. */
   opened: Promise<ProtocolSession | null> | null = null;
   readonly #page: EnteredPage;
-  readonly #frames = new Set<string>();
+  #frames = new Set<string>();
+  /** In the document before. Clients may hear of them a little later. */
+  #formerFrames = new Set<string>();
+  #breakOffLoad = () => {};
   #reached: HiddenFrame | null = null;
-  #abandon: ((reason: Error) => void) | null = null;
+  #opening = new AbortController();
 
   constructor(page: EnteredPage) {
     this.#page = page;
@@ -45,7 +48,7 @@ export class KeyEntrance {
 
   /** Whether the frame is a hidden one, of which nobody is to hear. */
   has(frameId: string): boolean {
-    return this.#frames.has(frameId);
+    return this.#frames.has(frameId) || this.#formerFrames.has(frameId);
   }
 
   /** A frame has come into the page. Answers whether it is a hidden one. */
@@ -56,15 +59,28 @@ export class KeyEntrance {
 
   reached(frame: HiddenFrame): void {
     this.#reached = frame;
+    // When its process hears that the page has got the keyboard, it would take the focus from the page's other frames.
+    frame.session.post('Emulation.setFocusEmulationEnabled', { enabled: true });
+    frame.session.onEnd(() => {
+      if (this.#reached === frame) this.#abandon();
+    });
   }
 
-  /** One for each document; null when the hidden frame gets no process of its own. */
+  /** A frame has gone from the page's process, or loads nothing more there. */
+  stopped(frameId: string): void {
+    if (this.#frames.has(frameId)) this.#breakOffLoad();
+  }
+
+  /** One for each document; null when the hidden frame gets no process of its own. Rejects when it doesn't last. */
   open(): Promise<ProtocolSession | null> {
     if (this.opened) return this.opened;
-    const gone = new Promise<never>((_resolve, reject) => {
-      this.#abandon = reject;
+    this.#reached = null;
+    this.#opening = new AbortController();
+    const { signal } = this.#opening;
+    const abandoned = new Promise<never>((_resolve, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason));
     });
-    const opened = Promise.race([this.#open(), gone]);
+    const opened = Promise.race([this.#open(signal), abandoned]);
     const forget = () => {
       if (this.opened === opened) this.opened = null;
     };
@@ -75,12 +91,16 @@ export class KeyEntrance {
 
   documentChanged(): void {
     this.opened = null;
-    this.#reached = null;
-    this.#frames.clear();
-    this.#abandon?.(new ProtocolError('The document has gone'));
+    this.#formerFrames = this.#frames;
+    this.#frames = new Set();
+    this.#abandon();
   }
 
-  async #open(): Promise<ProtocolSession | null> {
+  #abandon(): void {
+    this.#opening.abort(new ProtocolError('The hidden frame has gone'));
+  }
+
+  async #open(signal: AbortSignal): Promise<ProtocolSession | null> {
     const frameId = this.#page.targetId;
     const policies = this.#page.ask((session) => session.send('Network.getSecurityIsolationStatus', { frameId }));
     const added = this.#page.ask(async (session) => {
@@ -92,8 +112,8 @@ export class KeyEntrance {
       return (await session.send('Runtime.evaluate', { expression, contextId })).result.objectId!;
     });
     const [{ status }, objectId] = await Promise.all([policies, added]);
-    const call = (script: (this: HTMLIFrameElement, address: string) => unknown, address = '') =>
-      this.#page.ask((session) =>
+    const call = async (script: (this: HTMLIFrameElement, address: string) => unknown, address = '') => {
+      const { exceptionDetails } = await this.#page.ask((session) =>
         session.send('Runtime.callFunctionOn', {
           objectId,
           functionDeclaration: script.toString(),
@@ -101,8 +121,15 @@ export class KeyEntrance {
           awaitPromise: true,
         }),
       );
+      if (exceptionDetails) throw new ProtocolError('The document has not kept the hidden frame');
+    };
+    signal.throwIfAborted();
+    this.#breakOffLoad = () => {
+      call(breakOffLoad).catch(() => {});
+    };
     const isRuled = status.csp?.some(({ effectiveDirectives }) => FRAME_RULES.test(effectiveDirectives));
     await call(loadHiddenFrame, isRuled ? ALWAYS_ALLOWED : SHARING);
+    signal.throwIfAborted();
     if (!this.#reached) return null;
     const { session: hidden, inner } = this.#reached;
     const { result } = await hidden.send('Runtime.evaluate', { expression: callText(addInnerFrame) });

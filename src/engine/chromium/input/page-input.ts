@@ -46,12 +46,10 @@ export class PageInput {
     this.#page = page;
     this.#keyboard = keyboard;
     this.glass = new Glass(page, host);
-    page.on('did-navigate', () => {
-      this.#focusedFrame = null;
-    });
     page.run((session) =>
       session.on('Page.frameNavigated', ({ frame }) => {
         if (frame.parentId) return;
+        this.#focusedFrame = null;
         this.#documentBegan = Date.now();
         this.#answerLost();
       }),
@@ -79,7 +77,8 @@ export class PageInput {
 
   /** Where the page hears a key again that was held back from it. */
   async wayFor(session: ProtocolSession, isRoot: boolean): Promise<ProtocolSession> {
-    return (isRoot && (await this.#page.entrance.opened)) || session;
+    const opened = isRoot ? await this.#page.entrance.opened?.catch(() => null) : null;
+    return opened ?? session;
   }
 
   /** Chromium answers for a document, and forgets to once that has given way to the next. */

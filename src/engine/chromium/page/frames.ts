@@ -56,10 +56,13 @@ export class Frames {
       if (!entrance.isHidden(event)) known.add(event.frameId, page, '', event.parentFrameId);
     });
     session.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) entrance.documentChanged();
       if (!entrance.has(frame.id)) known.add(frame.id, page, frame.url, frame.parentId);
     });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => entrance.stopped(frameId));
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason !== 'remove') return;
+      entrance.stopped(frameId);
       this.#options.removed(frameId);
       known.remove(frameId);
     });

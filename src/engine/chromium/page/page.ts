@@ -169,7 +169,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     });
     browser.permissions.watch(this);
     this.input = new PageInput(this, browser);
-    this.on('did-navigate', () => this.entrance.documentChanged());
     this.frames = new Frames({
       entrance: this.entrance,
       isWindows: () => this.surface.fills,

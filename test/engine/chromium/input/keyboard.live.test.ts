@@ -43,6 +43,13 @@ before(async () => {
       const headers = { 'Cross-Origin-Opener-Policy': 'same-origin', 'Cross-Origin-Embedder-Policy': 'require-corp' };
       response.writeHead(200, { 'Content-Type': 'text/html', ...headers }).end(FORM);
     },
+    // Both keep the way in for keys from being there for long.
+    '/stopping': `${FORM}<script>setInterval(stop, 1)</script>`,
+    '/tidy': `${FORM}<script>
+      const remove = (changes) => { for (const { addedNodes } of changes) for (const node of addedNodes) node.remove() };
+      new MutationObserver(remove).observe(document.documentElement, { childList: true, subtree: true });
+    </script>`,
+    '/framed': '<style>body { margin: 0 } iframe { border: 0 }</style><iframe src="/form"></iframe>',
   };
   site = await startSite(pages);
   pages['/around'] = `<style>body { margin: 0 } iframe { border: 0 }</style>
@@ -111,9 +118,9 @@ test('the person keeps a keyboard that they take while the shell gives it to ano
   page.close();
 });
 
-test('keys are real ones under any policy, and reach the frame that has the page’s focus', async () => {
+test('keys are real ones in any page, and reach the frame that has the page’s focus', async () => {
   const typed = 'keydown,keypress,beforeinput,input,keyup';
-  for (const path of ['/own', '/none', '/isolated']) {
+  for (const path of ['/own', '/none', '/isolated', '/stopping', '/tidy']) {
     const page = await open(path);
     await page.executeJavaScript('field.focus(); seen.length = 0');
     await press(page, 'a');
@@ -149,6 +156,16 @@ test('keys are real ones under any policy, and reach the frame that has the page
   assert.equal(result.value, 'b');
   page.close();
   assert.equal(await window.webContents.executeJavaScript('/[ab]$/.test(field.value)'), false);
+});
+
+test('a frame of the same site keeps the focus that the client gives it', async () => {
+  const page = await open('/framed');
+  for (const letter of 'abc') {
+    await click(page, FIELD);
+    await press(page, letter);
+  }
+  assert.equal(await page.executeJavaScript('frames[0].field.value'), 'abc');
+  page.close();
 });
 
 test('keys that are no letters do in the page what they do everywhere', async () => {
@@ -295,6 +312,7 @@ test('a page’s client hears nothing of the frame that its keys pass through', 
   const frames = new Set(told.match(/(?<="(?:frameId|parentFrameId)":")\w+/g));
   assert.equal(frames.size, 1);
   assert.deepEqual(loads, []);
+  assert.equal(await page.executeJavaScript('document.body.matches(":last-child")'), true);
   assert.equal(
     await page.executeJavaScript(
       'field.value + length + performance.getEntriesByType("resource").filter((entry) => entry.initiatorType === "iframe").length',
