@@ -61,7 +61,7 @@ export const dispatchOperations = {
     // The operation starts a microtask later, so that its first line already finds the session at work.
     const work = Promise.resolve().then(() => this._actionTurn.run(turn, permitted));
     if (PRINTING_ACTIONS.has(action)) {
-      this._watchPrinting(session, { entry: this.workbenches.get(call.tabId), byKeys: true });
+      this._watchDesktopDialogs(session, { entry: this.workbenches.get(call.tabId), byKeys: true });
     }
     try {
       const result = await this._withActionTimeout(call.tabId, action, work, timeLimit(this, call), { passive });

@@ -4,6 +4,7 @@ import { type ClickGeometryOperations, clickGeometryOperations } from './click-g
 import { type ClickPipelineOperations, clickPipelineOperations } from './click-pipeline.js';
 import { type CoordinateClickOperations, coordinateClickOperations } from './coordinate-click.js';
 import { type CoordinateOperations, coordinateOperations } from './coordinates.js';
+import { type DesktopDialogOperations, desktopDialogOperations } from './desktop-dialogs.js';
 import { type DragOperations, dragOperations } from './drag.js';
 import { type ElementAccessOperations, elementAccessOperations } from './element-access.js';
 import { type ElementClipOperations, elementClipOperations } from './element-clip.js';
@@ -11,7 +12,6 @@ import { type ElementLookupOperations, elementLookupOperations } from './element
 import { type HitTestOperations, hitTestOperations } from './hit-tests.js';
 import { type PictureOperations, pictureOperations } from './pictures.js';
 import { type PointerActionOperations, pointerActionOperations } from './pointer-actions.js';
-import { type PrintWatchOperations, printWatchOperations } from './print-watch.js';
 import { type ToggleOperations, toggleOperations } from './toggles.js';
 import { type VisualEvidenceOperations, visualEvidenceOperations } from './visual-evidence.js';
 
@@ -28,7 +28,7 @@ export interface ClickOperations
     HitTestOperations,
     PictureOperations,
     PointerActionOperations,
-    PrintWatchOperations,
+    DesktopDialogOperations,
     ToggleOperations,
     VisualEvidenceOperations {}
 
@@ -46,7 +46,7 @@ export function installClickOperations(host: { readonly prototype: object }): vo
   installOperations(host, hitTestOperations);
   installOperations(host, pictureOperations);
   installOperations(host, pointerActionOperations);
-  installOperations(host, printWatchOperations);
+  installOperations(host, desktopDialogOperations);
   installOperations(host, toggleOperations);
   installOperations(host, visualEvidenceOperations);
 }

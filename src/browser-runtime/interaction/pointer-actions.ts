@@ -56,7 +56,7 @@ export const pointerActionOperations = {
     const { x, y } = place;
     guard();
     await this._cursorTo(entry, x, y, undefined, { click: true });
-    const printed = this._watchPrinting(entry.sessionId, { entry });
+    const printed = this._watchDesktopDialogs(entry.sessionId, { entry });
     await this._dispatchClickSequence(entry, x, y, undefined, guard, null, button);
     entry.selectorMap.clear('click-coordinate');
     return { clickedCoordinate: true, x, y, button, ...(await printed()) };

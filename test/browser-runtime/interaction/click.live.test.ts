@@ -47,6 +47,7 @@ before(async () => {
       </script>`,
     '/printed': '<title>Printed</title><body onload="print()">',
     '/frame': `<iframe id="frame"></iframe><script>frame.src = '//b.localhost:' + location.port + '/count'</script>`,
+    '/chooser': '<input type="file" hidden><button onclick="previousElementSibling.click()">Upload</button>',
     '/count': `<button onclick="${COUNT}">Count</button>`,
   });
   agent = await startAgent();
@@ -143,6 +144,18 @@ test('an element that is no longer the one that the agent saw is not clicked', a
   assert.ok(entry.targetManager.sessions.has(sessionId!));
   assert.equal(await click('frame', index), 'STALE_ELEMENT_REFERENCE');
   assert.equal(await page.evaluate('document.querySelector("[data-count]")', sessionId), null);
+});
+
+test("a button that asks for a file doesn't open the desktop's file chooser", async () => {
+  const { find } = await open('chooser', '/chooser');
+  await agent.run('observe', 'chooser');
+  const asked = new Promise<void>((resolve) => {
+    agent.runtime.eventBus.on('cdp.message', ({ payload }) => {
+      if (payload.method === 'Page.fileChooserOpened') resolve();
+    });
+  });
+  await agent.run('click', 'chooser', { index: find('Upload').index, waitForDownload: false });
+  await asked;
 });
 
 test('a click in a tab behind takes neither the keyboard nor the pointer from the user', async () => {

@@ -10,7 +10,7 @@ const MOST_PRINTS = 5;
 /** What the pages call. */
 const REPORT_BINDING = '__quorPrints';
 
-interface PrintWatchOptions {
+interface DialogWatchOptions {
   /** What the agent acts on, if there is a page yet. */
   entry?: WorkbenchEntry | undefined;
   /** Where it clicks. */
@@ -19,27 +19,33 @@ interface PrintWatchOptions {
   byKeys?: boolean;
 }
 
-export const printWatchOperations = {
+export const desktopDialogOperations = {
   /** From right before a click on: the files that it brings, by a download or because something wants to be printed. */
   _watchClickFiles(entry: WorkbenchEntry, params: Record<string, unknown>, sessionId?: string): DownloadWatcher {
     const { finish, dispose } = this._createDownloadWatcher(entry, params);
-    const printed = this._watchPrinting(entry.sessionId, { entry, frame: sessionId });
+    const printed = this._watchDesktopDialogs(entry.sessionId, { entry, frame: sessionId });
     return { finish: async () => ({ ...(await finish()), ...(await printed()) }), dispose };
   },
 
   /**
-   * Saves as files what a tab's page, the next one in it or a tab that opens in the session wants printed, also when that comes
-   * after the action's answer. Gives a function that tells of the first file, if there is one by then.
+   * For a while from an action of the agent on, its pages open no dialog of the desktop, which would hold up the whole window:
+   * no file chooser, since files come by `upload`, and no printer's. What a tab's page, the next one in it or a tab that
+   * opens in the session wants printed is saved as a file. Gives a function that tells of the first one, if it is there.
    */
-  _watchPrinting(session: string, { entry, frame: clickedFrame, byKeys = false }: PrintWatchOptions) {
+  _watchDesktopDialogs(session: string, { entry, frame: clickedFrame, byKeys = false }: DialogWatchOptions) {
     const from = Date.now();
     const script = { report: REPORT_BINDING, from, until: from + this.clickPrintWatchMs, byKeys };
     const source = callText(catchPrinting, script);
+    this._endDialogWatch.get(session)?.();
     const ends: (() => void)[] = [];
     const watch = ({ client }: WorkbenchEntry, frame?: string) => {
       const binding = client.send('Runtime.addBinding', { name: REPORT_BINDING }, frame);
       const added = client.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }, frame);
+      const setChooserHeld = (enabled: boolean) =>
+        client.send('Page.setInterceptFileChooserDialog', { enabled }, frame).catch(ignoreEnd);
+      setChooserHeld(true);
       ends.push(() => {
+        setChooserHeld(false);
         added.then((answer) => client.send('Page.removeScriptToEvaluateOnNewDocument', answer, frame)).catch(ignoreEnd);
       });
       Promise.all([binding, added]).catch(ignoreEnd);
@@ -71,17 +77,16 @@ export const printWatchOperations = {
     );
     const end = () => {
       for (const step of ends.splice(0)) step();
-      if (this._endPrintWatch.get(session) === end) this._endPrintWatch.delete(session);
+      if (this._endDialogWatch.get(session) === end) this._endDialogWatch.delete(session);
     };
-    this._endPrintWatch.get(session)?.();
-    this._endPrintWatch.set(session, end);
+    this._endDialogWatch.set(session, end);
     // What a page has asked for in its last moment may still be on its way.
     setTimeout(end, 2 * this.clickPrintWatchMs).unref();
     return async () => prints[0];
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 
-export type PrintWatchOperations = typeof printWatchOperations;
+export type DesktopDialogOperations = typeof desktopDialogOperations;
 
 /** The page has given way to another, or its tab has closed. */
 function ignoreEnd(): void {}
