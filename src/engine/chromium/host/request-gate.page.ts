@@ -7,8 +7,10 @@ export interface HeldRequest {
   url: string;
   /** Chromium's name. */
   type: string;
-  /** Whether a redirect leads there from another origin, which the request must be paused for. */
+  /** Whether it must be paused: a redirect leads there from another origin, which Chromium would lose. */
   isLedAway: boolean;
+  /** Then it must not be paused, or its whole body would travel to the shell. */
+  hasBody: boolean;
 }
 
 interface Header {
@@ -29,7 +31,8 @@ interface Told {
   url: string;
   type: string;
   method: string;
-  frameType?: string;
+  /** 0 is the page's own. */
+  frameId: number;
   documentLifecycle?: string;
   requestBody?: Body;
   statusCode?: number;
@@ -75,10 +78,10 @@ export function requestGate(binding: string, host: string, listeners: Record<str
   const held = new Map<number, { frame: ControlledFrame; answer: (decision: Decision) => void }>();
   /** Where redirects lead that may go on, by request, and whether it is to begin anew there. */
   const redirected = new Map<string, { url: string; isAnew: boolean }>();
-  /** The origin of each view's document, empty for those that may have another one's. */
-  const origins = new WeakMap<ControlledFrame, string>();
-  /** The origin that an upload comes from, by request; null once a foreign site has redirected it to a third one. */
-  const senders = new Map<string, string | null>();
+  /** By frame, the origins of a view's documents as far as they are known for sure, and of those on their way. */
+  const documents = new WeakMap<ControlledFrame, { present: Map<number, string>; next: Map<number, string> }>();
+  /** The origin that a request comes from, by its id; empty for one that can't begin anew. */
+  const senders = new Map<string, string>();
   let lastId = 0;
   let untold: HeldRequest[] = [];
   // Unlike a timer's, its turn comes at once in a hidden window too, and after the requests that have come by now.
@@ -92,12 +95,12 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     frame: ControlledFrame,
     url: string,
     type: string,
-    isLedAway: boolean,
+    { isLedAway, hasBody }: { isLedAway: boolean; hasBody: boolean },
     answer: (decision: Decision) => void,
   ) => {
     lastId += 1;
     held.set(lastId, { frame, answer });
-    untold.push({ id: lastId, partition: frame.partition, url, type, isLedAway });
+    untold.push({ id: lastId, partition: frame.partition, url, type, isLedAway, hasBody });
     if (untold.length === 1) nextTurn.postMessage(null);
   };
   const release = (id: number, cancel: boolean) => {
@@ -108,13 +111,17 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     map.set(requestId, value);
     if (map.size > MOST_KEPT) map.delete(map.keys().next().value!);
   };
+  const isUpload = (method: string) => method !== 'GET' && method !== 'HEAD';
+  const originOf = (url: string) => (/^https?:/.test(url) ? new URL(url).origin : '');
   const beforeRequest = (frame: ControlledFrame, told: Told, answer: Answer) => {
-    const { requestId, url, type } = told;
+    const { requestId, url, type, method } = told;
     const next = redirected.get(requestId);
     redirected.delete(requestId);
     if (next?.url !== url.replace(/#.*/, '')) {
-      noteSender(frame, told);
-      hold(frame, url, type, false, answer);
+      const hasBody = isUpload(method);
+      // The others keep the fragment of their address, which would be lost anew.
+      if (hasBody || type === 'xmlhttprequest') noteSender(frame, told);
+      hold(frame, url, type, { isLedAway: false, hasBody }, answer);
     } else if (next.isAnew) {
       keep(redirected, requestId, { url: next.url, isAnew: false });
       answer({ redirectUrl: `${next.url}#` });
@@ -122,15 +129,29 @@ export function requestGate(binding: string, host: string, listeners: Record<str
   };
   /**
    * Chromium loses the origin of a request that is redirected to another one, unless that is paused over the protocol. An
-   * upload would bring its whole body there, so it begins anew where the redirect leads. That must not be done for one
-   * that a foreign site redirects, whose origin is lost for good reason. Only the page's own document is known here: what
-   * the frames in it send is paused all the same.
+   * upload would bring its whole body there, so it begins anew where the redirect leads, as does what else can. That must
+   * not be done for one that a foreign site redirects, whose origin is lost for good reason: so its sender must be known.
    */
-  const noteSender = (frame: ControlledFrame, { requestId, type, method, frameType, documentLifecycle }: Told) => {
-    const origin = origins.get(frame);
-    const isUpload = type === 'xmlhttprequest' && method !== 'GET' && method !== 'HEAD';
-    const isOfPage = frameType === 'outermost_frame' && documentLifecycle === 'active';
-    if (origin && isUpload && isOfPage && !senders.has(requestId)) keep(senders, requestId, origin);
+  const noteSender = (frame: ControlledFrame, { requestId, frameId, documentLifecycle }: Told) => {
+    const origin = documentLifecycle === 'active' ? documents.get(frame)!.present.get(frameId) : '';
+    if (!senders.has(requestId)) keep(senders, requestId, origin ?? '');
+  };
+  const documentCame = (frame: ControlledFrame, url: string, isTopLevel: boolean) => {
+    const { present, next } = documents.get(frame)!;
+    const origin = originOf(url);
+    if (isTopLevel) {
+      present.clear();
+      next.clear();
+      present.set(0, origin);
+      return;
+    }
+    const frames = [...next.keys()].filter((id) => next.get(id) === origin);
+    // Nobody tells which frame a document is in that wasn't requested.
+    if (!frames.length) for (const id of present.keys()) if (id) present.delete(id);
+    for (const id of frames) {
+      present.set(id, origin);
+      next.delete(id);
+    }
   };
   /** As Chromium reads it, which escapes what is no text. */
   const locationIn = ({ name, value, binaryValue = [] }: Header) => {
@@ -151,13 +172,12 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     target.hash = '';
     const { origin } = new URL(url);
     const isLedAway = target.origin !== origin;
-    const sender = senders.get(requestId);
-    if (isLedAway && sender && sender !== origin) senders.set(requestId, null);
+    const hasBody = isUpload(method) && statusCode !== 303 && (statusCode > 303 || method !== 'POST');
     // Begun anew without its body it would still name the body's type, and might need the other site's leave for that.
-    const hasBody = method !== 'GET' && statusCode !== 303 && (statusCode > 303 || method !== 'POST');
-    const isAnew = isLedAway && sender === origin && hasBody;
-    const isPaused = isLedAway && !isAnew && (sender === undefined || sender === origin);
-    hold(frame, target.href, type, isPaused, ({ cancel }) => {
+    const canBeAnew = hasBody === isUpload(method) && (!isLedAway || senders.get(requestId) === origin);
+    if (!canBeAnew && senders.has(requestId)) senders.set(requestId, '');
+    const isAnew = isLedAway && canBeAnew;
+    hold(frame, target.href, type, { isLedAway: isLedAway && !isAnew && !hasBody, hasBody }, ({ cancel }) => {
       if (!cancel) keep(redirected, requestId, { url: target.href, isAnew });
       answer({ cancel });
     });
@@ -172,8 +192,10 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     }
     return size;
   };
-  const beforeDocument = (_frame: ControlledFrame, { requestBody }: Told, answer: Answer) =>
+  const beforeDocument = (frame: ControlledFrame, { url, frameId, requestBody }: Told, answer: Answer) => {
+    if (frameId) documents.get(frame)!.next.set(frameId, originOf(url));
     answer({ cancel: requestBody !== undefined && sizeOf(requestBody) > LARGEST_FORM });
+  };
   const listen = (
     frame: ControlledFrame,
     event: string,
@@ -194,9 +216,10 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     });
   };
   const watch = (frame: ControlledFrame) => {
+    documents.set(frame, { present: new Map(), next: new Map() });
     frame.addEventListener('loadcommit', (event) => {
       const { url, isTopLevel } = event as Event & { url: string; isTopLevel: boolean };
-      if (isTopLevel) origins.set(frame, /^https?:/.test(url) ? new URL(url).origin : '');
+      documentCame(frame, url, isTopLevel);
     });
     listen(frame, 'beforerequest', { resourceTypes }, beforeRequest);
     listen(frame, 'headersreceived', { resourceTypes, includeHeaders: 'cors' }, answered);

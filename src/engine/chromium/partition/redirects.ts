@@ -1,8 +1,14 @@
 import type { Protocol } from 'devtools-protocol';
 import { withoutFragment } from '../protocol/addresses.js';
 
-/** By then a redirected request has come, or never will. */
+/** By then a request has come that was let go, or never will. */
 const LIMIT_MS = 2000;
+
+interface Expected {
+  /** It must not be paused: its whole body would travel to the shell, and a large one would end Chromium. */
+  hasBody: boolean;
+  isOld: boolean;
+}
 
 /**
  * Where requests are just being redirected. Chromium loses their origin, unless they are paused on the way and sent on;
@@ -10,9 +16,9 @@ const LIMIT_MS = 2000;
  */
 export class Redirects {
   readonly #changed: () => void;
-  #latest = new Set<string>();
-  /** Those before, which go next. */
-  #former = new Set<string>();
+  readonly #expected = new Map<string, Expected>();
+  /** Those with a body, by where they go. */
+  readonly #waiting = new Map<string, (() => void)[]>();
   #isChanging = false;
   #sweeping: NodeJS.Timeout | undefined;
 
@@ -22,13 +28,17 @@ export class Redirects {
   }
 
   get patterns(): Protocol.Fetch.RequestPattern[] {
-    return [...this.#former, ...this.#latest].map((url) => ({ urlPattern: url.replace(/[\\*?]/g, '\\$&') }));
+    return [...this.#expected]
+      .filter(([, { hasBody }]) => !hasBody)
+      .map(([url]) => ({ urlPattern: url.replace(/[\\*?]/g, '\\$&') }));
   }
 
   /** The request must not go on before the end of the present turn. */
   expect(url: string): void {
-    this.#latest.add(withoutFragment(url));
-    this.#sweeping ??= setInterval(() => this.#sweep(), LIMIT_MS).unref();
+    const address = withoutFragment(url);
+    // Then it goes without its origin.
+    if (this.#expected.get(address)?.hasBody || this.#waiting.has(address)) return;
+    this.#add(address, false);
     if (this.#isChanging) return;
     this.#isChanging = true;
     queueMicrotask(() => {
@@ -37,11 +47,35 @@ export class Redirects {
     });
   }
 
+  /** Lets a request go that has a body, once none is paused that goes to the same address. */
+  passWithBody(url: string, go: () => void): void {
+    const address = withoutFragment(url);
+    if (this.#expected.get(address)?.hasBody === false) {
+      this.#waiting.set(address, [...(this.#waiting.get(address) ?? []), go]);
+      return;
+    }
+    this.#add(address, true);
+    go();
+  }
+
+  #add(address: string, hasBody: boolean): void {
+    this.#expected.set(address, { hasBody, isOld: false });
+    this.#sweeping ??= setInterval(() => this.#sweep(), LIMIT_MS).unref();
+  }
+
   #sweep(): void {
-    this.#former = this.#latest;
-    this.#latest = new Set();
-    this.#changed();
-    if (this.#former.size) return;
+    const { length } = this.patterns;
+    for (const [address, expected] of this.#expected) {
+      if (expected.isOld) this.#expected.delete(address);
+      expected.isOld = true;
+    }
+    if (this.patterns.length < length) this.#changed();
+    for (const [address, waiting] of this.#waiting) {
+      if (this.#expected.has(address)) continue;
+      this.#waiting.delete(address);
+      for (const go of waiting) this.passWithBody(address, go);
+    }
+    if (this.#expected.size) return;
     clearInterval(this.#sweeping);
     this.#sweeping = undefined;
   }

@@ -38,15 +38,20 @@ export function hookRequests({ connection, host, requests, partition }: RequestH
     isHolding = true;
   };
 
-  const decide = ({ url, type, isLedAway, partition: name }: HeldRequest, answer: (isCancelled: boolean) => void) => {
-    // Those for local files are paused later on, and decided there.
+  const decide = (request: HeldRequest, answer: (isCancelled: boolean) => void) => {
+    const { url, type, isLedAway, hasBody, partition: name } = request;
+    // Those for local files are paused later on, and decided there. None takes a body.
     if (!isHolding || isInnerFile(url)) {
-      answer(false);
+      answer(isHolding && hasBody);
       return;
     }
     const resourceType = TYPES[type] ?? (type as ResourceType);
     partition(name).beforeRequest({ url, resourceType }, (isCancelled) => {
-      if (isLedAway && !isCancelled) requests.redirected(url);
+      if (hasBody && !isCancelled) {
+        requests.redirects.passWithBody(url, () => answer(false));
+        return;
+      }
+      if (isLedAway && !isCancelled) requests.redirects.expect(url);
       answer(isCancelled);
     });
   };

@@ -61,6 +61,7 @@ const APART = { name: 'Cross-Origin-Opener-Policy', value: 'same-origin' };
 export class Requests {
   readonly frames = new KnownFrames();
   readonly workers: Workers;
+  readonly redirects = new Redirects(() => this.#restart());
   /** Hears of each paused request before anything is decided. */
   onPaused = (_url: string) => {};
   /** A new view is about to begin. */
@@ -72,7 +73,6 @@ export class Requests {
   readonly #refused = new Set<string>();
   /** New views whose process crashed before they began. */
   readonly #stillborn = new Set<string>();
-  readonly #redirects = new Redirects(() => this.#restart());
   #patterns = NEEDED;
   #hasGate = false;
 
@@ -89,7 +89,7 @@ export class Requests {
   }
 
   async start(): Promise<void> {
-    const patterns = [...this.#patterns, ...this.#redirects.patterns];
+    const patterns = [...this.#patterns, ...this.redirects.patterns];
     await this.#connection.root.send('Fetch.enable', { patterns, handleAuthRequests: true });
   }
 
@@ -108,11 +108,6 @@ export class Requests {
 
   #restart(): void {
     this.start().catch((error: Error) => this.#connection.logFailure('pausing requests', error));
-  }
-
-  /** The gate is about to let a request go on that is redirected to another origin. */
-  redirected(url: string): void {
-    this.#redirects.expect(url);
   }
 
   targetCrashed(targetId: string): void {

@@ -38,11 +38,16 @@ before(async () => {
     '/away': ({ url, headers: { origin = '' } }, response) =>
       response
         .writeHead(url!.endsWith('?seen') ? 303 : 307, {
-          Location: site.url('/echo', 'b.localhost'),
+          Location: site.url(`/echo${new URL(url!, site.url('/')).search}`, 'b.localhost'),
           'Access-Control-Allow-Origin': origin,
         })
         .end(),
-    '/seen': (_request, response) => response.writeHead(303, { Location: '/away' }).end(),
+    '/seen': (_request, response) => response.writeHead(303, { Location: '/away?twice' }).end(),
+    // Its frame sends what is too much for the protocol.
+    '/large-frame': `<script>
+      const options = { method: 'POST', body: new Uint8Array(15e7).fill(1) };
+      fetch('/away?frame', options).then((response) => response.text(), String).then((text) => top.postMessage(text, '*'));
+    </script>`,
     '/echo': ({ method, headers: { origin = '' } }, response, body) =>
       response
         .writeHead(200, { 'Content-Type': 'text/javascript', 'Access-Control-Allow-Origin': origin })
@@ -121,6 +126,13 @@ test('a request that is redirected to another site keeps its origin, unless a th
   const read = (options: string, url = '/away') =>
     `fetch('${url}', ${options}).then((response) => response.text(), String)`;
   const sent = "{ method: 'POST', body: 'sent' }";
+  const large = "{ method: 'POST', body: new Uint8Array(15e7).fill(1) }";
+  const third = site.url('/away?third', 'third.localhost');
+  const runScript = (src: string) => `new Promise((resolve) => {
+    const script = document.createElement('script');
+    Object.assign(script, { crossOrigin: 'anonymous', src: '${src}', onload: () => resolve('ran'), onerror: () => resolve('failed') });
+    document.head.append(script);
+  })`;
   const json = "{ method: 'POST', body: '{}', headers: { 'Content-Type': 'application/json' } }";
   const cases = {
     [read('{}')]: `GET ${site.url('', host)} `,
@@ -128,20 +140,23 @@ test('a request that is redirected to another site keeps its origin, unless a th
     // With the type of what was sent, the other site would have to agree first.
     [read(json, '/away?seen')]: `GET ${site.url('', host)} `,
     [read(json, '/seen')]: `GET ${site.url('', host)} `,
-    [read(sent, site.url('/away', 'third.localhost'))]: 'POST null sent',
-    // Paused over the protocol, it would end Chromium.
-    [read("{ method: 'POST', body: new Uint8Array(15e7) }")]: `POST ${site.url('', host)} 150000000`,
+    [read(sent, third)]: 'POST null sent',
+    [runScript('/away?script')]: 'ran',
+    // Paused over the protocol, these would end Chromium.
+    [read(large, 'http://files.localhost/file')]: 'TypeError: Failed to fetch',
+    [read(large, site.url('/echo?script', 'b.localhost'))]: `POST ${site.url('', host)} 150000000`,
     [`new Promise((resolve) => {
-      const script = document.createElement('script');
-      Object.assign(script, { crossOrigin: 'anonymous', src: '/away', onload: () => resolve('ran'), onerror: () => resolve('failed') });
-      document.head.append(script);
-    })`]: 'ran',
+      onmessage = ({ data }) => resolve(data);
+      const frame = document.createElement('iframe');
+      frame.src = '${site.url('/large-frame', 'c.localhost')}';
+      document.body.append(frame);
+    })`]: `POST ${site.url('', 'c.localhost')} 150000000`,
     [`new Promise((resolve) => {
       new Worker('/away-worker.js').onmessage = ({ data }) => resolve(data);
     })`]: `GET ${site.url('', host)} `,
   };
   for (const [script, expected] of Object.entries(cases)) assert.equal(await page.executeJavaScript(script), expected);
-  assert.equal(asked.filter((request) => request === 'xhr /echo').length, 7);
+  assert.equal(asked.filter((request) => request === 'xhr /echo').length, 8);
 });
 
 test('a form with more text than Chromium survives is not sent, and fails like a load', async () => {
