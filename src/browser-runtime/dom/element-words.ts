@@ -4,9 +4,21 @@ import type { SnapshotNode } from './types.js';
 /** What says what an element is when it holds no words, the best first. */
 const LABELS = ['aria-label', 'title', 'alt'];
 
+/** How sets of icons name the class of a picture, apart from those for its size, style and movement. */
+const ICON =
+  /(?:^|\s)(?:fa|bi|glyphicon|icon|la|lucide|mdi|octicon|pi|ri|ti|uil)-(?!(?:brands|fw|inverse|lg|light|li|regular|sharp|sm|solid|spin|stack|xl|xs)\b)([a-z][\w-]+)/;
+
+/** What the picture in an element without words is called. */
+function iconOf({ attributes, children }: SnapshotNode): string {
+  const isLeaf = !children.some(
+    ({ nodeType, tag }) => nodeType === 1 && !/^(::|path|g$|use|circle|line|rect|poly)/.test(tag),
+  );
+  return (isLeaf && ICON.exec(attributes.class ?? '')?.[1]?.replaceAll('-', ' ')) || '';
+}
+
 /**
  * What an indexed element says where nothing names it: the words inside it, else the first label there, else words that a
- * narrow sidebar hides beside its icons. What other indexed elements inside say stands in their own lines, so that each
+ * narrow sidebar hides beside its icons, else what its icon is called. What other indexed elements inside say stands in their own lines, so that each
  * word is read once. Stops after `enough` units.
  */
 export function wordsInside(top: SnapshotNode, enough: number): string {
@@ -14,6 +26,7 @@ export function wordsInside(top: SnapshotNode, enough: number): string {
   let units = 0;
   let label = '';
   let hidden = '';
+  let icon = iconOf(top);
   const open = top.children.toReversed();
   for (let node = open.pop(); node && units < enough; node = open.pop()) {
     if (isHiddenText(node)) hidden ||= node.text;
@@ -22,8 +35,11 @@ export function wordsInside(top: SnapshotNode, enough: number): string {
       units += node.text.length + 1;
     }
     if (node.interactive) continue;
-    if (node.visible) label ||= LABELS.map((name) => node.attributes[name]?.trim()).find(Boolean) ?? '';
+    if (node.visible) {
+      label ||= LABELS.map((name) => node.attributes[name]?.trim()).find(Boolean) ?? '';
+      if (!words.length) icon ||= iconOf(node);
+    }
     for (let at = node.children.length - 1; at >= 0; at--) open.push(node.children[at]!);
   }
-  return words.join(' ') || label || hidden;
+  return words.join(' ') || label || hidden || icon;
 }

@@ -159,7 +159,7 @@ export function* applyInteractiveDetection({
     const { nodeIndex, nodeType, parent } = node;
     if ((parent && inOverlay[parent.nodeIndex]) || (nodeType === 1 && isQuorOverlayNode(node)))
       inOverlay[nodeIndex] = 1;
-    if (parent && (inWhole[parent.nodeIndex] || WHOLE_ROLES.has(parent.role.toLowerCase()))) inWhole[nodeIndex] = 1;
+    if (parent && (inWhole[parent.nodeIndex] || isWhole(parent))) inWhole[nodeIndex] = 1;
   }
   const holdsInteractive = new Uint8Array(nodes.length);
   for (let at = ordered.length - 1; at >= 0; at--) {
@@ -173,6 +173,10 @@ export function* applyInteractiveDetection({
     }
     if (node.parent && (holds || node.interactive)) holdsInteractive[node.parent.nodeIndex] = 1;
   }
+}
+
+function isWhole({ tag, role }: SnapshotNode): boolean {
+  return tag === 'label' || WHOLE_ROLES.has(role.toLowerCase());
 }
 
 interface Surroundings {

@@ -62,6 +62,12 @@ describe('interactive elements', () => {
       stateOf(option).elements.map(({ text }) => text),
       ['Faster'],
     );
+    const icon = (name: string) => element('button', {}, element('i', { attributes: { class: name } }));
+    const icons = ['fas fa-sm fa-search', 'bi bi-chevron-left', 'fa fa-lg', 'icon'].map(icon);
+    assert.deepEqual(
+      stateOf(...icons).elements.map(({ text }) => text),
+      ['search', 'chevron left', '', ''],
+    );
   });
 
   it('are no small boxes that hold words or a control', () => {
@@ -82,6 +88,7 @@ describe('interactive elements', () => {
     const cases: [string[], PageNode][] = [
       [['div'], option],
       [['div', 'p', 'h2'], mail],
+      [['label', 'input'], part('label', 'flex', element('input'), part('b', 'block'), part('i', 'block', words))],
       [['td'], part('td', 'table-cell', part('i', 'inline', words))],
       [['p', 'b', 'i'], part('p', 'block', part('b', 'inline', words), part('i', 'inline', words))],
       [['ul', 'li'], part('ul', 'block', part('li', 'list-item', words))],
