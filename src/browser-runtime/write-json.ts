@@ -14,9 +14,11 @@ export function* writeJsonInPieces(value: object): Pieces<Buffer[]> {
   let open = '';
   for (const text of textsOf(value)) {
     open += text;
-    if (open.length < PIECE) continue;
-    written.push(Buffer.from(open));
-    open = '';
+    if (open.length >= PIECE) {
+      written.push(Buffer.from(open));
+      open = '';
+    }
+    // Also before a long text: to read one that was joined from others takes some milliseconds.
     yield;
   }
   return [...written, Buffer.from(open)];
