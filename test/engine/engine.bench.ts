@@ -15,7 +15,7 @@ import { openBare, targetSession } from './bare-chromium.js';
 
 const RUNS = 12;
 const MESSAGES = 300;
-/** Nobody sees a page and opens the next one in less. In milliseconds. */
+/** Nobody looks at a page for less before opening the next one; by then Chromium is at rest, too. In milliseconds. */
 const LOOK_MS = 500;
 const PAGE = '<!doctype html><title>Page</title><body style="font:16px sans-serif">A page with a few words.</body>';
 /** When the page painted first, on the clock that all processes share. */
@@ -24,7 +24,7 @@ const FIRST_PAINT = `new Promise((done) => new PerformanceObserver((list) => {
 }).observe({ type: 'paint', buffered: true }))`;
 
 const now = () => performance.timeOrigin + performance.now();
-const lookAtPage = () => new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+const look = () => new Promise((resolve) => setTimeout(resolve, LOOK_MS));
 
 export async function run(report: (line: string) => void): Promise<void> {
   const site = await startSite({ '/': PAGE, '/unending': `${PAGE}<img src="/never">`, '/never': () => {} });
@@ -172,18 +172,20 @@ async function views(engine: TestEngine, site: Site, report: (line: string) => v
   const atOnce: number[] = [];
   const beside: number[] = [];
   for (let run = 0; run < RUNS; run++) {
+    await look();
     theirs.push(await bare.frame());
     const pages = [await open(`session ${run}`, first)];
-    await lookAtPage();
+    await look();
     pages.push(await open(`session ${run}`, further));
     pages.push(await open(`session ${run}`, atOnce));
     for (const page of pages) page.close();
 
+    await look();
     theirs.push(await bare.frame());
     const unending = add(`loading ${run}`);
     unending.loadURL(site.url('/unending')).catch(() => {});
     await next(unending, 'dom-ready');
-    await lookAtPage();
+    await look();
     const other = await open(`loading ${run}`, beside);
     for (const page of [unending, other]) page.close();
   }
