@@ -9,17 +9,15 @@ const ICON =
   /(?:^|\s)(?:fa|bi|glyphicon|icon|la|lucide|mdi|octicon|pi|ri|ti|uil)-(?!(?:brands|fw|inverse|lg|light|li|regular|sharp|sm|solid|spin|stack|xl|xs)\b)([a-z][\w-]+)/;
 
 /** What the picture in an element without words is called. */
-function iconOf({ attributes, children }: SnapshotNode): string {
-  const isLeaf = !children.some(
-    ({ nodeType, tag }) => nodeType === 1 && !/^(::|path|g$|use|circle|line|rect|poly)/.test(tag),
-  );
-  return (isLeaf && ICON.exec(attributes.class ?? '')?.[1]?.replaceAll('-', ' ')) || '';
+function iconOf({ attributes, children, tag }: SnapshotNode): string {
+  const isPicture = tag === 'svg' || children.every((child) => child.nodeType !== 1 || child.tag.startsWith('::'));
+  return (isPicture && ICON.exec(attributes.class ?? '')?.[1]?.replaceAll('-', ' ')) || '';
 }
 
 /**
  * What an indexed element says where nothing names it: the words inside it, else the first label there, else words that a
- * narrow sidebar hides beside its icons, else what its icon is called. What other indexed elements inside say stands in their own lines, so that each
- * word is read once. Stops after `enough` units.
+ * narrow sidebar hides beside its icons, else what its icon is called. What other indexed elements inside say stands in
+ * their own lines, so that each word is read once. Stops after `enough` units.
  */
 export function wordsInside(top: SnapshotNode, enough: number): string {
   const words: string[] = [];

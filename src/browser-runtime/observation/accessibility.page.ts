@@ -193,7 +193,9 @@ export function readAccessibility(
   const placesOfSizes = new Map<string, number>();
   const sizeFor = (element: Element): number => {
     const size = sizeOfContent(element);
-    const key = `${size.client} ${size.scroll}`;
+    const [, , width, height] = size.client;
+    const [left, top, allWidth, allHeight] = size.scroll;
+    const key = `${width} ${height} ${left} ${top} ${allWidth} ${allHeight}`;
     const known = placesOfSizes.get(key);
     if (known !== undefined) return known;
     placesOfSizes.set(key, sizes.length);

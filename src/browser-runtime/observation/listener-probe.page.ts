@@ -4,6 +4,7 @@ export function findClickListeners(): Element[] {
     .getEventListeners;
   if (typeof query !== 'function') return [];
   const most = 10_000;
+  const types = ['click', 'mousedown', 'mouseup', 'pointerdown', 'pointerup'];
   const skipped = new Set(['html', 'body', 'head', 'meta', 'link', 'style', 'script', 'title']);
   const elements: Element[] = [];
   const walk = (root: Document | ShadowRoot) => {
@@ -18,11 +19,11 @@ export function findClickListeners(): Element[] {
   return elements.filter((element) => {
     try {
       if ((element as SVGElement).ownerSVGElement || skipped.has(element.tagName.toLowerCase())) return false;
-      const { width, height } = element.getBoundingClientRect();
-      if (width <= 0 || height <= 0) return false;
-      // Last, because it costs most.
       const listeners = query(element);
-      return ['click', 'mousedown', 'mouseup', 'pointerdown', 'pointerup'].some((type) => listeners[type]?.length);
+      if (!types.some((type) => listeners[type]?.length)) return false;
+      // Last, because it costs most.
+      const { width, height } = element.getBoundingClientRect();
+      return width > 0 && height > 0;
     } catch {
       return false;
     }
