@@ -5,7 +5,9 @@ import { setFlagsFromString } from 'node:v8';
 export type Pieces<Result> = Generator<void, Result, void>;
 
 /** Ms. What else the process does waits for as long at most. */
-const LONGEST_TURN = 3;
+const LONGEST_TURN = 5;
+/** The same while much memory is in use: each turn may be followed by some milliseconds in which V8 clears it. */
+const LONGEST_TIDY_TURN = 3;
 
 export function atOnce<Result>(work: Pieces<Result>): Result {
   let step = work.next();
@@ -65,7 +67,7 @@ export async function nextTurn(): Promise<void> {
 export async function inTurns<Result>(work: Pieces<Result>): Promise<Result> {
   for (let step = work.next(); ; step = work.next()) {
     // Also at the end: the next work may follow at once.
-    if (performance.now() - since >= LONGEST_TURN) await nextTurn();
+    if (performance.now() - since >= (tidying ? LONGEST_TIDY_TURN : LONGEST_TURN)) await nextTurn();
     if (step.done) return step.value;
   }
 }

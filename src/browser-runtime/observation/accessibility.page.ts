@@ -229,10 +229,14 @@ export function readAccessibility(
     kindOf.push(kindFor(element, around));
     sizeOf.push(sizeFor(element));
     if (element.shadowRoot) roots.push(element.shadowRoot);
+    const add = (child: Element) => {
+      if (child.id !== notOfThePage) open.push({ element: child as HTMLElement, outer: around });
+    };
     const slotted = tag === 'slot' ? (element as unknown as HTMLSlotElement).assignedElements() : [];
-    const children = slotted.length ? slotted : (element.shadowRoot ?? element).children;
-    for (let at = children.length - 1; at >= 0; at--) {
-      if (children[at]!.id !== notOfThePage) open.push({ element: children[at] as HTMLElement, outer: around });
+    if (slotted.length) slotted.reverse().forEach(add);
+    else {
+      const last = (element.shadowRoot ?? element).lastElementChild;
+      for (let child = last; child; child = child.previousElementSibling) add(child);
     }
   }
 
@@ -250,4 +254,22 @@ export function readAccessibility(
     watcher.disconnect();
     return facts;
   };
+}
+
+type Readings = Record<string, ReturnType<typeof readAccessibility> | undefined>;
+
+/** Keeps what `read` gives under a name until it is asked for. */
+export function beginReading(
+  name: string,
+  read: typeof readAccessibility,
+  ...args: Parameters<typeof readAccessibility>
+): void {
+  (globalThis as unknown as Readings)[name] = read(...args);
+}
+
+export function endReading(name: string): PageAccessibility | null {
+  const readings = globalThis as unknown as Readings;
+  const end = readings[name];
+  delete readings[name];
+  return end?.() ?? null;
 }

@@ -14,7 +14,15 @@ import {
   summarizeAccessibility,
   withoutIcons,
 } from '../dom/index.js';
-import { type PageAccessibility, readAccessibility, readContentSize, TO_ASK, UNTOLD } from './accessibility.page.js';
+import {
+  beginReading,
+  endReading,
+  type PageAccessibility,
+  readAccessibility,
+  readContentSize,
+  TO_ASK,
+  UNTOLD,
+} from './accessibility.page.js';
 
 /** Of the engine's own look at a document or an element. */
 export const AX_TIMEOUT_MS = 10_000;
@@ -45,18 +53,19 @@ export async function accessibilityOfCapture(
     client.send('Page.getFrameTree', undefined, sessionId, AX_TIMEOUT_MS),
   ]);
   const objectGroup = `quor-browser-accessibility-${Math.random().toString(36).slice(2)}`;
-  const expression = callText(readAccessibility, UNTOLD, TO_ASK, KEYS_HOLDER_ID, readContentSize);
-  const request = { expression, contextId, includeCommandLineAPI: true, objectGroup };
-  // Leaves before the capture, and is asked once more after it: only then do both tell of the same elements.
-  const reading = client.send('Runtime.evaluate', request, sessionId, AX_TIMEOUT_MS);
-  const captured = capture(Boolean(frameTree.childFrames?.length));
-  const { result } = await reading;
-  const { objectId } = result;
-  if (result.type !== 'function' || !objectId) return null;
-  const end = { objectId, functionDeclaration: 'function () { return this(); }', returnByValue: true };
-  const [told, snapshot] = await Promise.all([
-    client.send('Runtime.callFunctionOn', end, sessionId, CAPTURE_LIMIT_MS),
-    captured,
+  const begin = callText(beginReading, objectGroup, readAccessibility, UNTOLD, TO_ASK, KEYS_HOLDER_ID, readContentSize);
+  const end = callText(endReading, objectGroup);
+  // The capture stands between the two: only then do both tell of the same elements. They leave together, so that the page
+  // has no time to change.
+  const [, snapshot, told] = await Promise.all([
+    client.send(
+      'Runtime.evaluate',
+      { expression: begin, contextId, includeCommandLineAPI: true },
+      sessionId,
+      AX_TIMEOUT_MS,
+    ),
+    capture(Boolean(frameTree.childFrames?.length)),
+    client.send('Runtime.evaluate', { expression: end, contextId, returnByValue: true }, sessionId, CAPTURE_LIMIT_MS),
   ]);
   const facts = told.result.value as PageAccessibility | null;
   const elements = facts && (await inTurns(toldElements(facts, snapshot)));
