@@ -31,7 +31,10 @@ const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
   WebSocket: 'webSocket',
 };
 
-/** What is paused in any case. */
+/**
+ * What is paused in any case. While anything is, Chromium gives each new document a relay for all its requests, which then
+ * take half as long again. It can't be left out for a moment: popups without an opener and new workers would pass.
+ */
 const NEEDED: Protocol.Fetch.RequestPattern[] = [
   { resourceType: 'Document' },
   { urlPattern: `http://${FILES_HOST}/*` },
