@@ -40,6 +40,8 @@ export interface KeyReport {
 export function glasses(tell: (report: GlassReport | KeyReport) => void) {
   /** A pointer that stays so long, in milliseconds, is not on its way to elsewhere. */
   const rest = 400;
+  /** One that stays so long has come to a stop. */
+  const stop = 100;
   const panes = new Map<number, HTMLElement>();
   const types = {
     mousedown: 'mousePressed',
@@ -88,7 +90,9 @@ export function glasses(tell: (report: GlassReport | KeyReport) => void) {
       modifiers: modifiersOf(event),
     };
     const button = (['left', 'middle', 'right'] as const)[event.button] ?? 'left';
-    const facts = event.type === 'wheel' ? { deltaX, deltaY } : { button, buttons, clickCount: detail, ...pressure };
+    const isIdle = event.type === 'mousemove' && !buttons;
+    const ofButton = isIdle ? {} : { button, buttons, clickCount: detail, ...pressure };
+    const facts = event.type === 'wheel' ? { deltaX, deltaY } : ofButton;
     const at = Date.now() - performance.now() + event.timeStamp;
     tell({ report: 'glass', view, event: { ...place, ...facts }, at });
   };
@@ -113,15 +117,21 @@ export function glasses(tell: (report: GlassReport | KeyReport) => void) {
     element.addEventListener('contextmenu', (event) => event.preventDefault());
   };
 
+  /** Hears moves, and calls back with the last one once the pointer has stayed there for so long. */
+  const whenStaying = (element: HTMLElement, pause: number, stays: (move: MouseEvent) => void) => {
+    let staying: ReturnType<typeof setTimeout> | undefined;
+    const moves = () => clearTimeout(staying);
+    for (const type of ['pointerdown', 'pointerleave']) element.addEventListener(type, moves);
+    return (move: MouseEvent) => {
+      moves();
+      if (!move.buttons) staying = setTimeout(stays, pause, move);
+    };
+  };
+
   const make = (view: number) => {
     const pane = document.createElement('div');
-    let resting: ReturnType<typeof setTimeout> | undefined;
-    const moves = () => clearTimeout(resting);
-    hear(view, pane, ({ buttons }) => {
-      moves();
-      if (!buttons) resting = setTimeout(() => tell({ report: 'glass', view, event: null, at: Date.now() }), rest);
-    });
-    for (const type of ['pointerdown', 'pointerleave']) pane.addEventListener(type, moves);
+    const tellRest = () => tell({ report: 'glass', view, event: null, at: Date.now() });
+    hear(view, pane, whenStaying(pane, rest, tellRest));
     return pane;
   };
 
@@ -143,7 +153,11 @@ export function glasses(tell: (report: GlassReport | KeyReport) => void) {
      */
     catchStrays(view: number, frame: HTMLElement) {
       // This page also hears of each pointer that goes from one view into another, which finds its way by itself.
-      hear(view, frame, () => {});
+      hear(
+        view,
+        frame,
+        whenStaying(frame, stop, (move) => passOn(view, frame, move)),
+      );
     },
     raise(view: number, frame: HTMLElement) {
       if (panes.has(view)) return;

@@ -3,6 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { GlassEvent, GlassReport } from '../host/glass.page.js';
 import type { Host } from '../host/host.js';
 import type { Page } from '../page/page.js';
+import { evaluateApart } from '../protocol/page-script.js';
 import { CLIENT_PRESSURE } from './client-input.js';
 
 interface Place {
@@ -64,6 +65,10 @@ export class Glass {
       if (!this.#holding) this.#lift();
       return;
     }
+    if (event.type === 'mouseMoved' && !event.buttons) {
+      this.#hearStop(event, report.at);
+      return;
+    }
     if (event.type === 'mousePressed' && event.tangentialPressure !== CLIENT_PRESSURE) this.#pressed = report;
     this.#passOn(event);
     if (event.type === 'mouseWheel' || event.type === 'mouseReleased') this.#lift();
@@ -99,6 +104,15 @@ export class Glass {
     if (!isFar({ x: 0, y: 0 }) || !isFar(before)) return;
     const held = isSelecting ? ({ button: 'left', buttons: 1 } as const) : {};
     this.#passOn({ type: 'mouseMoved', ...inWindow, modifiers: 0, ...held });
+  }
+
+  /** The pointer's last moves may have gone to the host page alone. Only the window's own page knows what it has seen. */
+  async #hearStop(move: GlassEvent, at: number): Promise<void> {
+    if (!this.#page.surface.fills) return;
+    const { targetId } = this.#page;
+    const seen = this.#page.ask((session) => evaluateApart(session, targetId, 'quorPointerSeenAt()'));
+    // One whose document has gone hears of the pointer from Chromium.
+    if (Number(await seen.catch(() => at)) < at) this.#passOn(move);
   }
 
   #passOn(event: GlassEvent): void {

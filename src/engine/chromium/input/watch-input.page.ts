@@ -48,8 +48,10 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
   let resting: ReturnType<typeof setTimeout> | undefined;
   /** Whether the button that is down marks text. Any other could begin a drag, which has to be the person's own. */
   let isSelecting = false;
+  let seenAt = 0;
   const follow = (event: MouseEvent) => {
     clearTimeout(resting);
+    seenAt = at(event);
     const { type, isTrusted, buttons, clientX: x, clientY: y } = event;
     if (type === 'mousedown' || !buttons) isSelecting = false;
     if (type !== 'mousemove' || !isTrusted || (buttons && !isSelecting)) return;
@@ -57,6 +59,7 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
     resting = setTimeout(() => tell({ report: 'rest', seen: { x, y }, place, isSelecting }), pause);
   };
   if (isWindows && self === top) {
+    Object.assign(globalThis, { quorPointerSeenAt: () => seenAt });
     for (const type of ['mousemove', 'mousedown', 'mouseup'] as const) addEventListener(type, follow, true);
     addEventListener(
       'selectstart',

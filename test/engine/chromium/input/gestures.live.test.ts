@@ -174,6 +174,24 @@ describe('in a real window', { skip: missing('Xvfb', 'openbox', 'xdotool') }, ()
     page.close();
   });
 
+  test("the person's pointer gets to where it stops while pages give way to others", async () => {
+    const { webContents: own } = window;
+    const { page } = addView(engine, window, [500, 0, 500, 600]);
+    let isLoading = true;
+    const loads = (async () => {
+      while (isLoading) await load(page, site.url('/agent'));
+    })();
+    const last = () => own.executeJavaScript('seen.at(-1)');
+    for (let y = 300; y < 500; y += 20) {
+      await person.move(400, 20);
+      await person.move(10, y);
+      await until(`the pointer to be at ${y}`, async () => (await last()) === `mousemove 10 ${y}`, last);
+    }
+    isLoading = false;
+    await loads;
+    page.close();
+  });
+
   for (let run = 0; run < RUNS; run++) {
     test(`everybody uses the mouse in a page of their own, with seed ${SEED + run}`, async () => {
       const random = randomOf(SEED + run);
