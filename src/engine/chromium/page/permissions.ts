@@ -6,6 +6,7 @@ import type { HostReport } from '../host/host.page.js';
 import { toInner, toOuter } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { callText } from '../protocol/page-script.js';
+import { keepDialogsShort } from './dialog.page.js';
 import type { Page } from './page.js';
 import { askFirst, passQuestions } from './permissions.page.js';
 
@@ -20,6 +21,8 @@ const KINDS: { name: string; permission: string; mediaType?: 'audio' | 'video' }
   { name: 'midi', permission: 'midi' },
 ];
 const BINDING = 'quorPermission';
+/** In characters, of each text of a dialog. */
+const LONGEST_TEXT = 10_000;
 
 interface Question {
   question: number;
@@ -79,7 +82,9 @@ export class Permissions {
       source: callText(passQuestions, BINDING, this.#channel),
       worldName: world,
     });
-    session.post('Page.addScriptToEvaluateOnNewDocument', { source: callText(askFirst, this.#channel) });
+    session.post('Page.addScriptToEvaluateOnNewDocument', {
+      source: `${callText(askFirst, this.#channel)}; ${callText(keepDialogsShort, LONGEST_TEXT)}`,
+    });
   }
 
   /** What Chromium asks for a frame. Downloads have a decision of their own. */

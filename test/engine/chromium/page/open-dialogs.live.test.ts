@@ -24,6 +24,37 @@ after(async () => {
   await site.close();
 });
 
+test('a dialog tells no more than a person can read', async () => {
+  const { page } = addView(engine, window, [0, 0, 400, 300]);
+  await load(page, site.url('/talkative'));
+  page.debugger.attach('1.3');
+  const heard: string[][] = [];
+  page.debugger.on('message', (_event, method, params) => {
+    if (method !== 'Page.javascriptDialogOpening') return;
+    const { message, defaultPrompt = '' } = params as { message: string; defaultPrompt?: string };
+    heard.push([message, defaultPrompt]);
+    page.debugger.sendCommand('Page.handleJavaScriptDialog', { accept: true, promptText: 'answer' });
+  });
+  await page.debugger.sendCommand('Page.enable');
+  const answers = await page.executeJavaScript(`{
+    const long = '\\x01'.repeat(1e6);
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    [prompt(long, long), frame.contentWindow.prompt({ toString: () => long }, long), confirm('short'), alert(), alert(undefined)];
+  }`);
+  assert.deepEqual(answers, ['answer', 'answer', true, null, null]);
+  assert.deepEqual(
+    heard.map((texts) => texts.map(({ length }) => length)),
+    [
+      [10_000, 10_000],
+      [10_000, 10_000],
+      ['short'.length, 0],
+      [0, 0],
+      ['undefined'.length, 0],
+    ],
+  );
+  page.close();
+});
+
 test('a dialog whose document has gone is neither answered nor in the way', async () => {
   const send = (page: WebContents, expression: string) => page.debugger.sendCommand('Runtime.evaluate', { expression });
   const own = `alert('own')`;
