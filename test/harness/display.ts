@@ -30,7 +30,7 @@ export async function startDisplay(
   if (options.windowManager) {
     const ready = 'while ! xprop -root _NET_SUPPORTING_WM_CHECK | grep -q "window id"; do sleep 0.02; done';
     started.unshift(spawn('openbox', ['--sm-disable'], { env, stdio: 'ignore' }));
-    execFileSync('sh', ['-c', ready], { env, timeout: 10_000 });
+    execFileSync('sh', ['-c', ready], { env, timeout: 60_000 });
   }
   return {
     name,
