@@ -3,7 +3,10 @@ import type { Browser } from '../browser.js';
 import type { HostServer } from '../host/host-server.js';
 import type { Page } from '../page/page.js';
 import type { ReportSource } from '../page/world-reports.js';
+import { evaluate } from '../protocol/page-script.js';
+import type { Letter } from './late-press.page.js';
 import { PressQueue } from './press-queue.js';
+import type { InputReport } from './watch-input.page.js';
 
 /** After so many milliseconds without a key the person is not typing. */
 const PAUSE = 500;
@@ -24,6 +27,18 @@ const LATEST_ANSWER = 1000;
 export const LONGEST_PRESS = 1000;
 /** So long after it has moved a claim comes from before, in milliseconds. */
 const LATEST_CLAIM = 1000;
+/** So far apart, in milliseconds, the clocks of two pages can be. */
+const CLOCKS = 1;
+/** More than anybody types while a press is on its way. */
+const MOST_KEYS = 50;
+
+interface TypedKey {
+  at: number;
+  stamp: number;
+  source: ReportSource;
+  /** The page did not have the keyboard. */
+  isAstray: boolean;
+}
 
 /**
  * The window's one keyboard. It belongs to the page that the person uses, but Chromium hands it to any page in which a
@@ -36,6 +51,11 @@ export class Keyboard {
   /** When it moved last, by the system's clock, as the next times are. */
   #movedAt = 0;
   #typedAt = 0;
+  /** The person's last keys, wherever they went. */
+  #keys: TypedKey[] = [];
+  /** Where the person has used a key or a button last, and since when all keys belong into that page. */
+  #used: { page: Page; source: ReportSource } | null = null;
+  #ownedSince = 0;
   /** By code, as a key can go up with another name. */
   readonly #lastPresses = new Map<string, { at: number; pageId: number | undefined }>();
   #isComposing = false;
@@ -63,6 +83,7 @@ export class Keyboard {
     const before = this.owner;
     if (before === page) return;
     this.owner = page;
+    this.#ownedSince = this.#movedAt;
     // The other page no longer tells of an end.
     this.#isComposing = false;
     this.#isHeld = false;
@@ -103,13 +124,53 @@ export class Keyboard {
   }
 
   /** The person has pressed a key, or an input method has begun or ended a word. */
-  heard({ code, isComposing, at }: { code: string; isComposing: boolean; at: number }, source: ReportSource): void {
+  heard({ code, isComposing, at, stamp }: Extract<InputReport, { report: 'typing' }>, source: ReportSource): void {
     this.#typedAt = at;
+    this.#keep({ at, stamp, source, isAstray: false });
+    if (this.owner) this.#used = { page: this.owner, source };
     this.#lastPresses.set(code, { at, pageId: this.owner?.id });
     this.#actedAt = at;
     this.#isComposing = isComposing;
     if (isComposing) this.#composed = { at, source };
     this.#look();
+  }
+
+  /** A page that does not have the keyboard, or only while it is lent, tells of a key of the person. */
+  heardElsewhere({ at, stamp }: Extract<InputReport, { report: 'typing' }>, source: ReportSource): void {
+    this.#keep({ at, stamp, source, isAstray: true });
+    const wasLent = this.#lending > 0 || at < this.#lentUntil;
+    if (wasLent || at < this.#pressedAt + LONGEST_PRESS) this.#bringLetters(false);
+  }
+
+  #keep(key: TypedKey): void {
+    this.#keys = [...this.#keys.slice(1 - MOST_KEYS), key];
+  }
+
+  /**
+   * Chromium can take its time with a press, and what the person types after it goes elsewhere meanwhile: `isPressed` tells
+   * that one has just arrived, and all later keys that were told before it belong there.
+   */
+  async #bringLetters(isPressed: boolean): Promise<void> {
+    const to = this.#used;
+    if (!to || to.page !== this.owner) return;
+    const late = this.#keys.filter(({ at, isAstray }) => at > this.#ownedSince + CLOCKS && (isPressed || isAstray));
+    if (!late.length) return;
+    this.#keys = this.#keys.filter((key) => !late.includes(key));
+    const call = ({ session, contextId }: ReportSource, member: string, ...args: unknown[]) =>
+      evaluate(session, `quorLetters.${member}(...${JSON.stringify(args)})`, { contextId });
+    const sources = late.map(({ source }) => source);
+    const letters: Letter[] = [];
+    try {
+      for (const source of sources.filter((one, index) => sources.findIndex((other) => isSame(one, other)) === index)) {
+        const stamps = late.filter((key) => isSame(key.source, source)).map(({ stamp }) => stamp);
+        letters.push(...((await call(source, 'giveUp', stamps, isSame(source, to.source))) as Letter[]));
+      }
+      if (letters.length) await call(to.source, 'insert', letters);
+      // News of a press before them may yet come.
+      for (const { at, stamp } of letters) this.#keep({ at, stamp, source: to.source, isAstray: false });
+    } catch {
+      // One of the documents has gone, and what was typed in it.
+    }
   }
 
   /** Whether the key that goes up in the page went down in another. */
@@ -119,11 +180,16 @@ export class Keyboard {
   }
 
   /** The person has pressed a mouse button. The news of it may arrive after the keyboard was lent, or given elsewhere. */
-  pressed(page: Page, { at, opensList }: { at: number; opensList: boolean }): void {
+  pressed(page: Page, { at, opensList }: { at: number; opensList: boolean }, source: ReportSource): void {
     const wasLent = this.#lending > 0 || at < this.#lentUntil;
     const isNew = page !== this.owner;
     // Whoever gave it elsewhere meanwhile did not know of this.
-    if (at >= this.#pressedAt && page.surface.shown) this.movedTo(page);
+    if (at >= this.#pressedAt && page.surface.shown) {
+      this.movedTo(page);
+      this.#ownedSince = at;
+      this.#used = { page, source };
+      this.#bringLetters(true);
+    }
     this.#pressedAt = Math.max(at, this.#pressedAt);
     this.#isHeld = true;
     this.#actedAt = at;
@@ -260,4 +326,8 @@ export class Keyboard {
   #look(): void {
     for (const look of this.#waiting.splice(0)) look();
   }
+}
+
+function isSame(one: ReportSource, other: ReportSource): boolean {
+  return one.session === other.session && one.contextId === other.contextId;
 }

@@ -37,8 +37,11 @@ export class PressQueue {
     const goOn = await this.#stop();
     try {
       const release = { type: 'mouseReleased' as const, x: DOT.x + 0.5, y: DOT.y + 0.5, button: 'none' as const };
-      this.#host.session.post('Input.dispatchMouseEvent', release);
-      const sent = send();
+      // A press of the person that came in between would have the keyboard stay in the client's page until it is handed out.
+      const sent = this.#connection.inOnePiece(() => {
+        this.#host.session.post('Input.dispatchMouseEvent', release);
+        return send();
+      });
       // Any answer will do: what was sent before has been taken up.
       await this.#connection.root.send('Browser.getVersion');
       return sent;

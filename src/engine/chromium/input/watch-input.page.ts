@@ -9,8 +9,11 @@ export type InputReport =
   | { report: 'release'; at: number }
   /** The pointer has come to a stop in the window's own page, which takes it to be at the place that it has seen. */
   | { report: 'rest'; seen: { x: number; y: number }; place: PlaceInWindow; isSelecting: boolean }
-  /** The page gets a key, other than Shift and its like, or an input method has begun or ended a word. */
-  | { report: 'typing'; key: string; code: string; isComposing: boolean; at: number }
+  /**
+   * The page gets a key, other than Shift and its like, or an input method has begun or ended a word. `stamp` is the
+   * event's own time.
+   */
+  | { report: 'typing'; key: string; code: string; isComposing: boolean; at: number; stamp: number }
   /** A key is up again that did not go down in this document. */
   | { report: 'key-release'; key: string; code: string }
   /** The shell can want this key, so the page does not get it yet. */
@@ -94,7 +97,7 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
     true,
   );
   const tellTyping = (event: Event, key: string, isComposing: boolean, code = '') =>
-    tell({ report: 'typing', key, code, isComposing, at: at(event) });
+    tell({ report: 'typing', key, code, isComposing, at: at(event), stamp: event.timeStamp });
   /** An input method has taken a key, with which a word may begin a little later. */
   let isTaken = false;
   addEventListener('compositionstart', (event) => tellTyping(event, event.type, true), true);

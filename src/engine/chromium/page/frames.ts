@@ -3,6 +3,7 @@ import { disableBrowserKeys } from '../input/browser-keys.page.js';
 import { CLIENT_PRESSURE } from '../input/client-input.js';
 import type { KeyEntrance } from '../input/key-entrance.js';
 import { keepFieldKnown } from '../input/known-field.page.js';
+import { followPresses } from '../input/late-press.page.js';
 import { watchInput } from '../input/watch-input.page.js';
 import { keepWordsWhole } from '../input/whole-words.page.js';
 import type { KnownFrames, RequestingPage } from '../partition/known-frames.js';
@@ -177,5 +178,6 @@ function worldScript(isWindows: boolean): string {
     CLIENT_PRESSURE,
     isWindows,
   );
-  return `${callText(disableBrowserKeys)}; ${callText(keepFieldKnown)}; ${callText(keepWordsWhole)}; ${world}`;
+  const parts = [disableBrowserKeys, keepFieldKnown, keepWordsWhole, followPresses];
+  return [...parts.map((part) => callText(part)), world].join('; ');
 }

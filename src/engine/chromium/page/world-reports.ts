@@ -27,7 +27,7 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     browser.keyboard.claimedBy(page);
   } else if (report.report === 'press') {
     page.input.glass.pressSeen();
-    browser.keyboard.pressed(page, report);
+    browser.keyboard.pressed(page, report, source);
     tellUserInput(page, 'press');
   } else if (report.report === 'release') {
     if (!browser.keyboard.isReleasedIn(page) && page.input.isNewDocument) tellUserInput(page, 'press');
@@ -43,6 +43,7 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
   } else if (report.report === 'typing') {
     if (page.input.keys.take(report.key)) return;
     if (browser.keyboard.owner === page) browser.keyboard.heard(report, source);
+    else browser.keyboard.heardElsewhere(report, source);
     tellUserInput(page, 'key');
   } else if (report.report === 'key-release') {
     const isKnown = page.input.keys.take(report.key, true) || browser.keyboard.comesFromElsewhere(report.code, page);

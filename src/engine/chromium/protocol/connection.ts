@@ -112,6 +112,16 @@ export class Connection {
     });
   }
 
+  /** Chromium gets at once all that is sent meanwhile. */
+  inOnePiece<T>(send: () => T): T {
+    this.#write.cork();
+    try {
+      return send();
+    } finally {
+      this.#write.uncork();
+    }
+  }
+
   /** Fails what still waits on a session, because its page has crashed or gone. */
   failPending(session: string, reason: string): void {
     for (const [id, command] of this.#pending) {

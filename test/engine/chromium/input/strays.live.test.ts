@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { test } from 'node:test';
+import { mock, test } from 'node:test';
+import { Host } from '../../../../src/engine/chromium/host/host.js';
 import type { WebContents } from '../../../../src/engine/contract.js';
 import { missing, startDisplay } from '../../../harness/display.js';
 import { addView, load, startEngine } from '../../../harness/engine.js';
@@ -65,6 +66,61 @@ test('keys follow the press before them, also while the shell is too busy to pas
       () => value(page),
     );
     assert.equal(await value(own), '');
+  } finally {
+    await engine.stop();
+    await site.close();
+    await display.stop();
+  }
+});
+
+test('letters follow the click before them, also when Chromium takes its time with that', { skip }, async () => {
+  const fields = ['first', 'second'].map(
+    (id) => `<textarea id="${id}" style="display: block; height: 100px"></textarea>`,
+  );
+  const display = await startDisplay({ windowManager: true });
+  const site = await startSite({ '/': `<style>body { margin: 0 }</style>${fields.join('')}` });
+  const { mock: opened } = mock.method(Host, 'open');
+  const engine = await startEngine({ display: display.name });
+  const window = new engine.BrowserWindow({ show: true, width: 800, height: 600 });
+  const own = window.webContents;
+  const { page } = addView(engine, window, [300, 0, 300, 300]);
+  for (const each of [own, page]) await load(each, site.url('/'));
+  const { session } = await opened.calls[0]!.result!;
+  const [left, top] = await originOf(window);
+  const texts = async () =>
+    (await Promise.all([own, page].map((each) => each.executeJavaScript('[first.value, second.value]')))).flat().join();
+  const type = (x: number, y: number, letters: string) => {
+    const place = [left + x, top + y].map((pixels) => String(Math.round(pixels)));
+    const keys = ['key', '--delay', '10', ...letters];
+    execFileSync('xdotool', [
+      'mousemove',
+      ...place,
+      'sleep',
+      '0.05',
+      'mousedown',
+      '1',
+      'mouseup',
+      '1',
+      'sleep',
+      '0.01',
+      ...keys,
+    ]);
+  };
+  try {
+    await engine.test.picture(window);
+    type(350, 50, 'ab');
+    await until('the first letters', async () => (await texts()) === ',,ab,', texts);
+    // Chromium asks the window's page what lies below other views.
+    for (const [y, letters, all] of [
+      [50, 'cd', 'cd,,ab,'],
+      [150, 'efg', 'cd,efg,ab,'],
+    ] as const) {
+      const expression = '{ const end = Date.now() + 500; while (Date.now() < end); }';
+      const busy = session.send('Runtime.evaluate', { expression });
+      type(50, y, letters);
+      await busy;
+      await until(`${letters} in the field that was clicked`, async () => (await texts()) === all, texts);
+    }
   } finally {
     await engine.stop();
     await site.close();
