@@ -13,6 +13,11 @@ const HUGE = 8 * 2 ** 20;
 const BODIES = ['"postData":"', '"bytes":"'];
 const ANSWER = /^\{"id":(\d+)/;
 const SESSION = /"sessionId":"(\w+)"\}$/;
+/** Whatever a page says there, as long as it likes. One of 360 MB holds up the shell for six seconds. */
+const SAID =
+  /^\{"method":"(?:Runtime\.(?:consoleAPICalled|exceptionThrown)|Log\.entryAdded|Network\.(?:webSocketFrame|eventSource))/;
+/** Longer ones are not read, in bytes. */
+const LONGEST_SAID = 16 * 2 ** 20;
 const REQUEST = /^\{"method":"(?:Fetch\.requestPaused|Network\.requestWillBeSent)"/;
 
 export interface Message {
@@ -85,6 +90,7 @@ function sizeOf(parts: Buffer[]): number {
 }
 
 function parse(bytes: Buffer): Message | null {
+  if (bytes.length > LONGEST_SAID && SAID.test(bytes.toString('latin1', 0, 100))) return null;
   const isRequest = bytes.length > LARGE && REQUEST.test(bytes.toString('latin1', 0, 100));
   const read = isRequest ? BODIES.reduce(withoutBodies, bytes) : bytes;
   return read.length <= constants.MAX_STRING_LENGTH ? (JSON.parse(read.toString('utf8')) as Message) : null;

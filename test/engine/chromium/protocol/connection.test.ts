@@ -70,6 +70,17 @@ test('of a large request only the body is left out', () => {
   assert.deepEqual(heard, [{ ...request, postData: '', postDataEntries: [{ bytes: '' }, {}, { bytes: '' }] }]);
 });
 
+test('what a page says at great length is not read', () => {
+  const { connection, say } = connect();
+  const heard: number[] = [];
+  connection.root.on('Runtime.consoleAPICalled', ({ timestamp }) => heard.push(timestamp));
+  for (const [timestamp, length] of [8, 17].entries()) {
+    const args = [{ type: 'string', value: 'x'.repeat(length * 2 ** 20) }];
+    say({ method: 'Runtime.consoleAPICalled', params: { type: 'log', args, timestamp } });
+  }
+  assert.deepEqual(heard, [0]);
+});
+
 test('failures that nobody waits for are logged, but for those of a target that has gone', async () => {
   const { connection, logged, say, sent } = connect();
   connection.root.post('Page.enable');
