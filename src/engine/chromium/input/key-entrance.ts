@@ -125,7 +125,9 @@ export class KeyEntrance {
     };
     signal.throwIfAborted();
     this.#breakOffLoad = () => {
-      call(breakOffLoad).catch(() => {});
+      call(breakOffLoad).catch(() => {
+        // The document has gone, and the frame with it.
+      });
     };
     const isRuled = status.csp?.some(({ effectiveDirectives }) => FRAME_RULES.test(effectiveDirectives));
     await call(loadHiddenFrame, isRuled ? ALWAYS_ALLOWED : SHARING);
