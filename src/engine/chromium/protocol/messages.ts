@@ -46,7 +46,10 @@ export class MessageReader {
       const parts = [...this.#rest, chunk.subarray(start, end)];
       this.#rest = [];
       start = end + 1;
-      const id = sizeOf(parts) > LARGE && ANSWER.exec(Buffer.concat(parts, 100).toString('latin1'))?.[1];
+      const size = sizeOf(parts);
+      const head = size > LARGE ? Buffer.concat(parts, 100).toString('latin1') : '';
+      if (size > LONGEST_SAID && SAID.test(head)) continue;
+      const id = ANSWER.exec(head)?.[1];
       if (id) this.#takeAnswer(Number(id), parts);
       else {
         const message = parse(parts.length > 1 ? Buffer.concat(parts) : parts[0]!);
@@ -90,7 +93,6 @@ function sizeOf(parts: Buffer[]): number {
 }
 
 function parse(bytes: Buffer): Message | null {
-  if (bytes.length > LONGEST_SAID && SAID.test(bytes.toString('latin1', 0, 100))) return null;
   const isRequest = bytes.length > LARGE && REQUEST.test(bytes.toString('latin1', 0, 100));
   const read = isRequest ? BODIES.reduce(withoutBodies, bytes) : bytes;
   return read.length <= constants.MAX_STRING_LENGTH ? (JSON.parse(read.toString('utf8')) as Message) : null;
