@@ -66,7 +66,8 @@ export class Glass {
       return;
     }
     if (event.type === 'mouseMoved' && !event.buttons) {
-      this.#hearStop(event, report.at);
+      // The pointer's last moves may have gone to the host page alone.
+      if (this.#page.surface.fills) this.#moveOn(event, report.at);
       return;
     }
     if (event.type === 'mousePressed' && event.tangentialPressure !== CLIENT_PRESSURE) this.#pressed = report;
@@ -95,7 +96,7 @@ export class Glass {
    * Below other views Chromium asks the host page whom the pointer meets. Moves that come meanwhile become one, which has
    * the place of the first in the page and that of the last in the window: the pointer has stopped short, and goes on.
    */
-  restSeen(seen: Place, inWindow: Place, isSelecting: boolean): void {
+  restSeen({ seen, isSelecting, at }: { seen: Place; isSelecting: boolean; at: number }, inWindow: Place): void {
     const zoom = this.#page.getZoomFactor();
     const before = this.#missing;
     const missing = { x: inWindow.x - seen.x * zoom, y: inWindow.y - seen.y * zoom };
@@ -103,16 +104,15 @@ export class Glass {
     const isFar = ({ x, y }: Place) => Math.hypot(missing.x - x, missing.y - y) >= 2;
     if (!isFar({ x: 0, y: 0 }) || !isFar(before)) return;
     const held = isSelecting ? ({ button: 'left', buttons: 1 } as const) : {};
-    this.#passOn({ type: 'mouseMoved', ...inWindow, modifiers: 0, ...held });
+    this.#moveOn({ type: 'mouseMoved', ...inWindow, modifiers: 0, ...held }, at);
   }
 
-  /** The pointer's last moves may have gone to the host page alone. Only the window's own page knows what it has seen. */
-  async #hearStop(move: GlassEvent, at: number): Promise<void> {
-    if (!this.#page.surface.fills) return;
+  /** Unless the page, which is the window's own, has seen the pointer go on since. */
+  async #moveOn(move: GlassEvent, at: number): Promise<void> {
     const { targetId } = this.#page;
     const seen = this.#page.ask((session) => evaluateApart(session, targetId, 'quorPointerSeenAt()'));
     // One whose document has gone hears of the pointer from Chromium.
-    if (Number(await seen.catch(() => at)) < at) this.#passOn(move);
+    if (Number(await seen.catch(() => Infinity)) <= at) this.#passOn(move);
   }
 
   #passOn(event: GlassEvent): void {

@@ -8,7 +8,7 @@ export type InputReport =
   /** It is up again. */
   | { report: 'release'; at: number }
   /** The pointer has come to a stop in the window's own page, which takes it to be at the place that it has seen. */
-  | { report: 'rest'; seen: { x: number; y: number }; place: PlaceInWindow; isSelecting: boolean }
+  | { report: 'rest'; seen: { x: number; y: number }; place: PlaceInWindow; isSelecting: boolean; at: number }
   /**
    * The page gets a key, other than Shift and its like, or an input method has begun or ended a word. `stamp` is the
    * event's own time.
@@ -59,7 +59,7 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
     if (type === 'mousedown' || !buttons) isSelecting = false;
     if (type !== 'mousemove' || !isTrusted || (buttons && !isSelecting)) return;
     const place = { x: event.screenX - screenX, y: event.screenY - screenY, width: outerWidth, height: outerHeight };
-    resting = setTimeout(() => tell({ report: 'rest', seen: { x, y }, place, isSelecting }), pause);
+    resting = setTimeout(() => tell({ report: 'rest', seen: { x, y }, place, isSelecting, at: seenAt }), pause);
   };
   if (isWindows && self === top) {
     Object.assign(globalThis, { quorPointerSeenAt: () => seenAt });

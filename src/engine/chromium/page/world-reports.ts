@@ -35,7 +35,7 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     if (browser.keyboard.owner === page) browser.keyboard.released();
   } else if (report.report === 'rest') {
     placeInHost(browser, report.place).then(
-      (place) => page.input.glass.restSeen(report.seen, place, report.isSelecting),
+      (place) => page.input.glass.restSeen(report, place),
       () => {
         // The window has gone, and its pointer with it.
       },
