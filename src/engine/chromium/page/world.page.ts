@@ -111,9 +111,9 @@ export function pageWorld(
  * show an error in the page's place.
  */
 export function stayWhenCallingPrograms(): void {
-  const ownSchemes = ['http:', 'https:', 'file:', 'blob:', 'data:', 'about:', 'javascript:', 'chrome:', 'mailto:'];
+  const shown = /^(https?|file|blob|data|about|javascript|chrome(-extension)?|mailto):/;
   type NavigateEvent = Event & { destination: { url: string } };
   (globalThis as unknown as { navigation: EventTarget }).navigation.addEventListener('navigate', (event) => {
-    if (!ownSchemes.includes(new URL((event as NavigateEvent).destination.url).protocol)) event.preventDefault();
+    if (!shown.test((event as NavigateEvent).destination.url)) event.preventDefault();
   });
 }
