@@ -46,8 +46,8 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
     },
     true,
   );
-  /** A pointer that stays so long, in milliseconds, has come to a stop. */
-  const pause = 50;
+  /** A pointer that stays so long, in milliseconds, has come to a stop. On a busy machine it pauses on its way as well. */
+  const pause = 150;
   let resting: ReturnType<typeof setTimeout> | undefined;
   /** Whether the button that is down marks text. Any other could begin a drag, which has to be the person's own. */
   let isSelecting = false;
