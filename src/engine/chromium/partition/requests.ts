@@ -15,6 +15,7 @@ import { loadOverrides } from './load-overrides.js';
 import { askPartitions, type Partition } from './partition.js';
 import { PausedRequest } from './paused-request.js';
 import { Redirects } from './redirects.js';
+import { answerServiceWorker, isServiceWorkerScript } from './service-worker-script.js';
 import { Workers } from './workers.js';
 
 const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
@@ -83,7 +84,11 @@ export class Requests {
     const { root } = connection;
     this.#connection = connection;
     this.workers = new Workers(connection, this.frames, (request) => this.#decide(request, true));
-    root.on('Fetch.requestPaused', (event) => this.#paused(new PausedRequest(event, root)));
+    root.on('Fetch.requestPaused', (event) => {
+      const isAnswered = event.responseStatusCode !== undefined || event.responseErrorReason !== undefined;
+      if (!isAnswered) this.#paused(new PausedRequest(event, root));
+      else answerServiceWorker(root, event).catch(() => new PausedRequest(event, root).fail('Failed'));
+    });
     // Nobody can be asked for a password; without an answer Chromium shows an error in place of the site's own page.
     root.on('Fetch.authRequired', ({ requestId }) => {
       const authChallengeResponse = { response: 'CancelAuth' as const };
@@ -202,6 +207,7 @@ export class Requests {
         paused.fail('AccessDenied');
       } else if (isCancelled) paused.fail('BlockedByClient');
       else if (isInnerFile(request.url)) this.#files.answer(paused, load !== undefined);
+      else if (isServiceWorkerScript(request)) paused.go({ interceptResponse: true });
       else paused.go(load && loadOverrides(request, load));
     });
   }
