@@ -1,5 +1,6 @@
 import { formatCompoundComponents, normalizedAttributeSourceFor } from './compound-components.js';
 import { compact } from './decoding.js';
+import { wordsInside } from './element-words.js';
 import { isHiddenText } from './layout.js';
 import { logicalChildrenFor } from './node-tree.js';
 import { isQuorOverlayNode } from './quor-overlay.js';
@@ -56,7 +57,7 @@ export function compactShouldShowScroll(node: SnapshotNode): boolean {
 export function shouldSynthesizeCompactText(node: SnapshotNode): boolean {
   const text = compactTextNode(node).toLowerCase();
   if (!text || TAGS_WITHOUT_WORDS.has(node.tag)) return false;
-  const isValueOf = (name: string) => node.attributes?.[name]?.slice(0, READ_OF_VALUE).trim().toLowerCase() === text;
+  const isValueOf = (name: string) => compact(node.attributes?.[name], LONGEST_TEXT).toLowerCase() === text;
   if (LABEL_ATTRIBUTES.some(isValueOf)) return false;
   // The accessible name has no place among the attributes, but mostly comes from the words inside.
   if (isValueOf('ax_name')) return !hasLinesWithin(node);
@@ -137,7 +138,10 @@ export const COMPACT_FORMAT: TreeTextFormat = {
     return node.tag === 'svg' ? 'collapsed' : 'element';
   },
   wordsOf(node) {
-    return node.nodeType === 3 || shouldSynthesizeCompactText(node) ? compactTextNode(node) : '';
+    if (node.nodeType === 3 || shouldSynthesizeCompactText(node)) return compactTextNode(node);
+    // Here a single sign is what a person goes by, such as the cross that closes something.
+    const hasWords = TAGS_WITHOUT_WORDS.has(node.tag) || compactTextNode(node) !== '' || hasLinesWithin(node);
+    return node.interactive && !hasWords ? compact(node.text || wordsInside(node, LONGEST_TEXT), LONGEST_TEXT) : '';
   },
   elementLine(node) {
     const collapsed = node.tag === 'svg';

@@ -200,7 +200,7 @@ describe('which nodes get a line', () => {
     const open = ['Open Shadow', 'Closed Shadow', '\t[9]<button', 'Shadow End'];
     const written = (end: string) => open.map((line) => line.replace('<button', `<button${end}`));
     assert.deepEqual(enhanced, ['|SHADOW(closed)|<x-a>', ...written('>').map((line) => `\t${line}`), '[3]<button>·']);
-    assert.deepEqual(compact, [...written(' />'), '[3]<button />']);
+    assert.deepEqual(compact, [...written(' />'), '[3]<button />', '\t·']);
   });
 
   it('gives structure a line where it has words', () => {
