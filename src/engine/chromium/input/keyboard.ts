@@ -29,6 +29,8 @@ export const LONGEST_PRESS = 1000;
 const LATEST_CLAIM = 1000;
 /** So far apart, in milliseconds, the clocks of two pages can be. */
 const CLOCKS = 1;
+/** In milliseconds. By then the person has seen that what they type goes elsewhere. */
+const LATEST_PRESS = 2000;
 /** More than anybody types while a press is on its way. */
 const MOST_KEYS = 50;
 
@@ -153,7 +155,10 @@ export class Keyboard {
   async #bringLetters(isPressed: boolean): Promise<void> {
     const to = this.#used;
     if (!to || to.page !== this.owner) return;
-    const late = this.#keys.filter(({ at, isAstray }) => at > this.#ownedSince + CLOCKS && (isPressed || isAstray));
+    const now = Date.now();
+    // Keys of the future are older than the last change of the system's clock.
+    const isLate = ({ at }: TypedKey) => at > this.#ownedSince + CLOCKS && at <= now;
+    const late = this.#keys.filter((key) => isLate(key) && (isPressed || key.isAstray));
     if (!late.length) return;
     this.#keys = this.#keys.filter((key) => !late.includes(key));
     const call = ({ session, contextId }: ReportSource, member: string, ...args: unknown[]) =>
@@ -161,6 +166,7 @@ export class Keyboard {
     const sources = late.map(({ source }) => source);
     const letters: Letter[] = [];
     try {
+      if (!(await call(to.source, 'isWelcome', late[0]!.at))) return;
       for (const source of sources.filter((one, index) => sources.findIndex((other) => isSame(one, other)) === index)) {
         const stamps = late.filter((key) => isSame(key.source, source)).map(({ stamp }) => stamp);
         letters.push(...((await call(source, 'giveUp', stamps, isSame(source, to.source))) as Letter[]));
@@ -185,10 +191,12 @@ export class Keyboard {
     const isNew = page !== this.owner;
     // Whoever gave it elsewhere meanwhile did not know of this.
     if (at >= this.#pressedAt && page.surface.shown) {
+      // What was typed after the keyboard had gone elsewhere was meant for there.
+      const isLatest = !isNew || this.#movedAt < at;
       this.movedTo(page);
       this.#ownedSince = at;
       this.#used = { page, source };
-      this.#bringLetters(true);
+      if (isLatest && Date.now() - at < LATEST_PRESS) this.#bringLetters(true);
     }
     this.#pressedAt = Math.max(at, this.#pressedAt);
     this.#isHeld = true;

@@ -1,4 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
+import { quorDeepActiveElementInfo } from '../../../base/active-element.page.js';
+import { insertAtFocus } from '../../../base/insert-text.page.js';
 import { disableBrowserKeys } from '../input/browser-keys.page.js';
 import { CLIENT_PRESSURE } from '../input/client-input.js';
 import type { KeyEntrance } from '../input/key-entrance.js';
@@ -178,6 +180,6 @@ function worldScript(isWindows: boolean): string {
     CLIENT_PRESSURE,
     isWindows,
   );
-  const parts = [disableBrowserKeys, keepFieldKnown, keepWordsWhole, followPresses];
-  return [...parts.map((part) => callText(part)), world].join('; ');
+  const parts = [disableBrowserKeys, keepFieldKnown, keepWordsWhole].map((part) => callText(part));
+  return [...parts, callText(followPresses, insertAtFocus, quorDeepActiveElementInfo), world].join('; ');
 }

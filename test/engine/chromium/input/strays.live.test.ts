@@ -73,12 +73,17 @@ test('keys follow the press before them, also while the shell is too busy to pas
   }
 });
 
-test('letters follow the click before them, also when Chromium takes its time with that', { skip }, async () => {
-  const fields = ['first', 'second'].map(
-    (id) => `<textarea id="${id}" style="display: block; height: 100px"></textarea>`,
-  );
+test('letters follow the click before them, also when Chromium takes its time with that', { skip }, async (context) => {
+  const fields = [
+    '<textarea></textarea>',
+    '<textarea></textarea>',
+    '<input type="email">',
+    '<input maxlength="1">',
+    '<input onkeypress="this.value += event.key; event.preventDefault()">',
+  ];
+  const style = 'body { margin: 0 } textarea, input { display: block; box-sizing: border-box; height: 50px }';
   const display = await startDisplay({ windowManager: true });
-  const site = await startSite({ '/': `<style>body { margin: 0 }</style>${fields.join('')}` });
+  const site = await startSite({ '/': `<style>${style}</style>${fields.join('')}` });
   const { mock: opened } = mock.method(Host, 'open');
   const engine = await startEngine({ display: display.name });
   const window = new engine.BrowserWindow({ show: true, width: 800, height: 600 });
@@ -87,40 +92,52 @@ test('letters follow the click before them, also when Chromium takes its time wi
   for (const each of [own, page]) await load(each, site.url('/'));
   const { session } = await opened.calls[0]!.result!;
   const [left, top] = await originOf(window);
-  const texts = async () =>
-    (await Promise.all([own, page].map((each) => each.executeJavaScript('[first.value, second.value]')))).flat().join();
-  const type = (x: number, y: number, letters: string) => {
-    const place = [left + x, top + y].map((pixels) => String(Math.round(pixels)));
-    const keys = ['key', '--delay', '10', ...letters];
-    execFileSync('xdotool', [
-      'mousemove',
-      ...place,
-      'sleep',
-      '0.05',
-      'mousedown',
-      '1',
-      'mouseup',
-      '1',
-      'sleep',
-      '0.01',
-      ...keys,
-    ]);
+  const textsOf = (each: WebContents) =>
+    each.executeJavaScript('[...document.querySelectorAll("textarea, input")].map(({ value }) => value).join()');
+  const texts = async () => (await Promise.all([own, page].map(textsOf))).join(' ');
+  const shows = (all: string) => until(all, async () => (await texts()) === all, texts);
+  const act = (...words: (string | number)[]) => execFileSync('xdotool', words.map(String));
+  const click = (x: number, field: number) => {
+    const place = [left + x, top + 50 * field + 25].map(Math.round);
+    act('mousemove', ...place, 'sleep', 0.05, 'mousedown', 1, 'mouseup', 1, 'sleep', 0.01);
   };
+  const type = (letters: string) => act('key', '--delay', 10, ...letters);
+  const busy = (milliseconds: number) => `{ const end = Date.now() + ${milliseconds}; while (Date.now() < end); }`;
   try {
     await engine.test.picture(window);
-    type(350, 50, 'ab');
-    await until('the first letters', async () => (await texts()) === ',,ab,', texts);
-    // Chromium asks the window's page what lies below other views.
-    for (const [y, letters, all] of [
-      [50, 'cd', 'cd,,ab,'],
-      [150, 'efg', 'cd,efg,ab,'],
+    click(350, 0);
+    type('ab');
+    await shows(',,,, ab,,,,');
+    for (const [field, letters, all] of [
+      [0, 'cd', 'cd,,,, ab,,,,'],
+      [1, 'efg', 'cd,efg,,, ab,,,,'],
+      [2, 'hi', 'cd,efg,hi,, ab,,,,'],
+      [4, 'jk', 'cd,efg,hi,,jk ab,,,,'],
+      // The old field has written them by itself, and would keep them as well.
+      [0, 'lm', 'cd,efg,hi,,jklm ab,,,,'],
+      // They would not all fit in.
+      [3, 'no', 'cdno,efg,hi,,jklm ab,,,,'],
+      [1, 'p', 'cdno,efgp,hi,,jklm ab,,,,'],
     ] as const) {
-      const expression = '{ const end = Date.now() + 500; while (Date.now() < end); }';
-      const busy = session.send('Runtime.evaluate', { expression });
-      type(50, y, letters);
-      await busy;
-      await until(`${letters} in the field that was clicked`, async () => (await texts()) === all, texts);
+      // Chromium asks the window's page what lies below other views.
+      const done = session.send('Runtime.evaluate', { expression: busy(500) });
+      click(50, field);
+      type(letters);
+      await done;
+      await shows(all);
     }
+
+    await context.test('but not if they were typed where the keyboard had gone by then', async () => {
+      const hanging = page.executeJavaScript(busy(1500));
+      click(350, 1);
+      await own.focus();
+      type('q');
+      await shows('cdno,efgpq,hi,,jklm ab,,,,');
+      await hanging;
+      click(350, 2);
+      type('r');
+      await shows('cdno,efgpq,hi,,jklm ab,,r,,');
+    });
   } finally {
     await engine.stop();
     await site.close();
