@@ -15,7 +15,6 @@ import { loadOverrides } from './load-overrides.js';
 import { askPartitions, type Partition } from './partition.js';
 import { PausedRequest } from './paused-request.js';
 import { Redirects } from './redirects.js';
-import { answerServiceWorker, isServiceWorkerScript } from './service-worker-script.js';
 import { Workers } from './workers.js';
 
 const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
@@ -84,11 +83,7 @@ export class Requests {
     const { root } = connection;
     this.#connection = connection;
     this.workers = new Workers(connection, this.frames, (request) => this.#decide(request, true));
-    root.on('Fetch.requestPaused', (event) => {
-      const isAnswered = event.responseStatusCode !== undefined || event.responseErrorReason !== undefined;
-      if (!isAnswered) this.#paused(new PausedRequest(event, root));
-      else answerServiceWorker(root, event).catch(() => new PausedRequest(event, root).fail('Failed'));
-    });
+    root.on('Fetch.requestPaused', (event) => this.#paused(new PausedRequest(event, root)));
     // Nobody can be asked for a password; without an answer Chromium shows an error in place of the site's own page.
     root.on('Fetch.authRequired', ({ requestId }) => {
       const authChallengeResponse = { response: 'CancelAuth' as const };
@@ -207,7 +202,6 @@ export class Requests {
         paused.fail('AccessDenied');
       } else if (isCancelled) paused.fail('BlockedByClient');
       else if (isInnerFile(request.url)) this.#files.answer(paused, load !== undefined);
-      else if (isServiceWorkerScript(request)) paused.go({ interceptResponse: true });
       else paused.go(load && loadOverrides(request, load));
     });
   }

@@ -12,9 +12,9 @@ export function leaveUploads(): void {
     if (!isFirst) return;
     isFirst = false;
     add.call(scope, 'fetch', (event) => {
-      const { method, headers } = (event as Event & { request: Request }).request;
-      const isText = /json|urlencoded|^text/.test(headers.get('content-type') ?? '');
-      if (method !== 'GET' && method !== 'HEAD' && !isText) event.stopImmediatePropagation();
+      const { request } = event as Event & { request: Request };
+      const isText = /json|urlencoded|^text/.test(request.headers.get('content-type') ?? '');
+      if (!isText && request.body) event.stopImmediatePropagation();
     });
   };
   scope.addEventListener = (...args: Parameters<EventTarget['addEventListener']>) => {

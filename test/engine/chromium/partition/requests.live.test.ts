@@ -116,7 +116,17 @@ test('the request hook reaches frames inside frames of other sites, workers and 
 
 test('a file that a page uploads passes its service worker, which gets all else', async () => {
   await load(page, site.url('/any'));
-  const cases = { "'{}', headers: { 'Content-Type': 'application/json' }": 'caught', 'new Uint8Array(200)': '200' };
+  const update = `navigator.serviceWorker.ready.then((known) => known.update()).then((known) => known.installing)`;
+  assert.equal(await page.executeJavaScript(update), null, 'the script is the one of before');
+  page.debugger.attach();
+  await page.debugger.sendCommand('ServiceWorker.enable');
+  await page.debugger.sendCommand('ServiceWorker.stopAllWorkers');
+  page.debugger.detach();
+  const cases = {
+    "'{}', headers: { 'Content-Type': 'application/json' }": 'caught',
+    null: 'caught',
+    'new Uint8Array(200)': '200',
+  };
   for (const [body, expected] of Object.entries(cases)) {
     const upload = `fetch('/echo', { method: 'POST', body: ${body} }).then((response) => response.text())`;
     assert.equal(
