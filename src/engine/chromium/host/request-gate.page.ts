@@ -78,8 +78,8 @@ export function requestGate(binding: string, host: string, listeners: Record<str
   const held = new Map<number, { frame: ControlledFrame; answer: (decision: Decision) => void }>();
   /** Where redirects lead that may go on, by request, and whether it is to begin anew there. */
   const redirected = new Map<string, { url: string; isAnew: boolean }>();
-  /** By frame, the origins of a view's documents as far as they are known for sure, and of those on their way. */
-  const documents = new WeakMap<ControlledFrame, { present: Map<number, string>; next: Map<number, string> }>();
+  /** The origins of a view's documents, by frame, empty where they may be another one's. */
+  const documents = new WeakMap<ControlledFrame, { origins: Map<number, string>; areAllTold: boolean }>();
   /** The origin that a request comes from, by its id; empty for one that can't begin anew. */
   const senders = new Map<string, string>();
   let lastId = 0;
@@ -133,25 +133,16 @@ export function requestGate(binding: string, host: string, listeners: Record<str
    * not be done for one that a foreign site redirects, whose origin is lost for good reason: so its sender must be known.
    */
   const noteSender = (frame: ControlledFrame, { requestId, frameId, documentLifecycle }: Told) => {
-    const origin = documentLifecycle === 'active' ? documents.get(frame)!.present.get(frameId) : '';
-    if (!senders.has(requestId)) keep(senders, requestId, origin ?? '');
+    const { origins, areAllTold } = documents.get(frame)!;
+    const isKnown = documentLifecycle === 'active' && (frameId === 0 || areAllTold);
+    if (!senders.has(requestId)) keep(senders, requestId, (isKnown && origins.get(frameId)) || '');
   };
   const documentCame = (frame: ControlledFrame, url: string, isTopLevel: boolean) => {
-    const { present, next } = documents.get(frame)!;
+    const shown = documents.get(frame)!;
     const origin = originOf(url);
-    if (isTopLevel) {
-      present.clear();
-      next.clear();
-      present.set(0, origin);
-      return;
-    }
-    const frames = [...next.keys()].filter((id) => next.get(id) === origin);
-    // Nobody tells which frame a document is in that wasn't requested.
-    if (!frames.length) for (const id of present.keys()) if (id) present.delete(id);
-    for (const id of frames) {
-      present.set(id, origin);
-      next.delete(id);
-    }
+    if (isTopLevel) documents.set(frame, { origins: new Map([[0, origin]]), areAllTold: true });
+    // Nobody tells which frame it is in, and that may ask for another site's next, and stay.
+    else if (![...shown.origins].some(([id, asked]) => id && asked && asked === origin)) shown.areAllTold = false;
   };
   /** As Chromium reads it, which escapes what is no text. */
   const locationIn = ({ name, value, binaryValue = [] }: Header) => {
@@ -193,7 +184,10 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     return size;
   };
   const beforeDocument = (frame: ControlledFrame, { url, frameId, requestBody }: Told, answer: Answer) => {
-    if (frameId) documents.get(frame)!.next.set(frameId, originOf(url));
+    const { origins } = documents.get(frame)!;
+    const origin = originOf(url);
+    // Nobody tells when a frame stays as it is, so it is known only as long as all that it asks for is of one site.
+    if (frameId) origins.set(frameId, (origins.get(frameId) ?? origin) === origin ? origin : '');
     answer({ cancel: requestBody !== undefined && sizeOf(requestBody) > LARGEST_FORM });
   };
   const listen = (
@@ -216,7 +210,7 @@ export function requestGate(binding: string, host: string, listeners: Record<str
     });
   };
   const watch = (frame: ControlledFrame) => {
-    documents.set(frame, { present: new Map(), next: new Map() });
+    documents.set(frame, { origins: new Map(), areAllTold: true });
     frame.addEventListener('loadcommit', (event) => {
       const { url, isTopLevel } = event as Event & { url: string; isTopLevel: boolean };
       documentCame(frame, url, isTopLevel);

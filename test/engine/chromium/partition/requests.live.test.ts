@@ -48,6 +48,12 @@ before(async () => {
       const options = { method: 'POST', body: new Uint8Array(15e7).fill(1) };
       fetch('/away?frame', options).then((response) => response.text(), String).then((text) => top.postMessage(text, '*'));
     </script>`,
+    '/kept-frame': `<script>
+      onmessage = ({ data }) =>
+        fetch(data, { method: 'POST', body: 'sent' }).then((response) => response.text(), String).then((text) => top.postMessage(text, '*'));
+      top.postMessage('ready', '*');
+    </script>`,
+    '/nothing': (_request, response) => response.writeHead(204).end(),
     '/echo': ({ method, headers: { origin = '' } }, response, body) =>
       response
         .writeHead(200, { 'Content-Type': 'text/javascript', 'Access-Control-Allow-Origin': origin })
@@ -184,6 +190,27 @@ test('a request that is redirected to another site keeps its origin, unless a th
   };
   for (const [script, expected] of Object.entries(cases)) assert.equal(await page.executeJavaScript(script), expected);
   assert.equal(asked.filter((request) => request === 'xhr /echo').length, 8);
+});
+
+test("a page can't send what a frame of another site sends on in that site's name", async () => {
+  await load(page, site.url('/around', 'other.localhost'));
+  const heard = await page.executeJavaScript(`(async () => {
+    const next = () => new Promise((resolve) => addEventListener('message', ({ data }) => resolve(data), { once: true }));
+    const [kept, own] = [document.createElement('iframe'), document.createElement('iframe')];
+    const loaded = new Promise((resolve) => (own.onload = resolve));
+    kept.src = '${site.url('/kept-frame', 'c.localhost')}';
+    const ready = next();
+    document.body.append(kept);
+    await ready;
+    // It stays as it is.
+    kept.src = '/nothing';
+    own.src = '/own';
+    document.body.append(own);
+    await loaded;
+    kept.contentWindow.postMessage(new URL('/away?kept', location).href, '*');
+    return next();
+  })()`);
+  assert.equal(heard, 'POST null sent');
 });
 
 test('a form with more text than Chromium survives is not sent, and fails like a load', async () => {
