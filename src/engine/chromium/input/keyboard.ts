@@ -191,12 +191,10 @@ export class Keyboard {
     const isNew = page !== this.owner;
     // Whoever gave it elsewhere meanwhile did not know of this.
     if (at >= this.#pressedAt && page.surface.shown) {
-      // What was typed after the keyboard had gone elsewhere was meant for there.
-      const isLatest = !isNew || this.#movedAt < at;
       this.movedTo(page);
       this.#ownedSince = at;
       this.#used = { page, source };
-      if (isLatest && Date.now() - at < LATEST_PRESS) this.#bringLetters(true);
+      if (Date.now() - at < LATEST_PRESS) this.#bringLetters(true);
     }
     this.#pressedAt = Math.max(at, this.#pressedAt);
     this.#isHeld = true;

@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { mock, test } from 'node:test';
 import { Host } from '../../../../src/engine/chromium/host/host.js';
+import type { Page } from '../../../../src/engine/chromium/page/page.js';
+import { evaluateApart } from '../../../../src/engine/chromium/protocol/page-script.js';
 import type { WebContents } from '../../../../src/engine/contract.js';
 import { missing, startDisplay } from '../../../harness/display.js';
 import { addView, load, startEngine } from '../../../harness/engine.js';
@@ -73,7 +75,7 @@ test('keys follow the press before them, also while the shell is too busy to pas
   }
 });
 
-test('letters follow the click before them, also when Chromium takes its time with that', { skip }, async (context) => {
+test('letters follow the click before them, also when Chromium takes its time with that', { skip }, async () => {
   const fields = [
     '<textarea></textarea>',
     '<textarea></textarea>',
@@ -127,17 +129,17 @@ test('letters follow the click before them, also when Chromium takes its time wi
       await shows(all);
     }
 
-    await context.test('but not if they were typed where the keyboard had gone by then', async () => {
-      const hanging = page.executeJavaScript(busy(1500));
-      click(350, 1);
-      await own.focus();
-      type('q');
-      await shows('cdno,efgpq,hi,,jklm ab,,,,');
-      await hanging;
-      click(350, 2);
-      type('r');
-      await shows('cdno,efgpq,hi,,jklm ab,,r,,');
-    });
+    // The system's clock is set back before the next click.
+    const { targetId } = own as Page;
+    const setClock = (now: string) =>
+      (own as Page).ask((session) => evaluateApart(session, targetId, `{ const now = Date.now; Date.now = ${now}; }`));
+    await setClock('() => now() + 3_600_000');
+    type('q');
+    await shows('cdno,efgpq,hi,,jklm ab,,,,');
+    await setClock('() => now() - 3_600_000');
+    click(50, 0);
+    type('r');
+    await shows('cdnor,efgpq,hi,,jklm ab,,,,');
   } finally {
     await engine.stop();
     await site.close();
