@@ -1,10 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
-import { callText } from '../../../base/page-script.js';
 import type { Connection } from '../protocol/connection.js';
 import type { KnownFrames } from './known-frames.js';
 import type { Partition } from './partition.js';
 import { PausedRequest } from './paused-request.js';
-import { leaveUploads } from './service-worker.page.js';
 
 /** The protocol keeps a service worker alive, which Chromium would end after this time without work. */
 const IDLE_MS = 30_000;
@@ -68,26 +66,7 @@ export class Workers {
     if (this.#areFollowed) return;
     this.#areFollowed = true;
     for (const [targetId, worker] of this.#workers) worker.followed = this.#follow(targetId);
-    this.#prepareServiceWorkers();
     setInterval(() => this.#endIdle(), IDLE_MS).unref();
-  }
-
-  /** Each waits at its start, also when its script is stored and nothing is requested for it. */
-  #prepareServiceWorkers(): void {
-    const { root } = this.#connection;
-    root.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
-      if (!waitingForDebugger) return;
-      const session = this.#connection.session(sessionId);
-      const begin = () => {
-        session.post('Runtime.evaluate', { expression: callText(leaveUploads) });
-        this.whenFollowed(targetInfo.targetId, () => session.post('Runtime.runIfWaitingForDebugger'));
-      };
-      begin();
-      // Chromium ends and starts a worker as it needs it, and keeps the session.
-      session.on('Inspector.targetReloadedAfterCrash', begin);
-    });
-    const filter = [{ type: 'service_worker' }];
-    root.post('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
   }
 
   #follow(targetId: string): Promise<void> {

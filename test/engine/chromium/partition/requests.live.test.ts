@@ -63,7 +63,6 @@ before(async () => {
     '/shared.js': script(
       `onconnect = ({ ports: [port] }) => fetch('/blocked-shared').catch(() => port.postMessage(0))`,
     ),
-    '/refused.js': (_request, response) => response.destroy(),
     '/service.js': script(`
       addEventListener('activate', (event) => event.waitUntil(clients.claim()));
       addEventListener('fetch', (event) => event.respondWith(fetch('/blocked-service').catch(() => new Response('caught'))));
@@ -118,32 +117,6 @@ test('the request hook reaches frames inside frames of other sites, workers and 
   })`);
   for (const request of ['deep', 'worker', 'shared', 'service']) assert.ok(asked.includes(`xhr /blocked-${request}`));
   assert.ok(asked.includes('webSocket /blocked-socket'));
-});
-
-test('a file that a page uploads passes its service worker, which gets all else', async () => {
-  await load(page, site.url('/any'));
-  const update = `navigator.serviceWorker.ready.then((known) => known.update()).then((known) => known.installing)`;
-  assert.equal(await page.executeJavaScript(update), null, 'the script is the one of before');
-  page.debugger.attach();
-  await page.debugger.sendCommand('ServiceWorker.enable');
-  await page.debugger.sendCommand('ServiceWorker.stopAllWorkers');
-  page.debugger.detach();
-  const cases = {
-    "'{}', headers: { 'Content-Type': 'application/json' }": 'caught',
-    null: 'caught',
-    'new Uint8Array(200)': '200',
-  };
-  for (const [body, expected] of Object.entries(cases)) {
-    const upload = `fetch('/echo', { method: 'POST', body: ${body} }).then((response) => response.text())`;
-    assert.equal(
-      String(await page.executeJavaScript(upload))
-        .split(' ')
-        .at(-1),
-      expected,
-    );
-  }
-  const refused = `navigator.serviceWorker.register('/refused.js').catch(({ name }) => name)`;
-  assert.equal(await page.executeJavaScript(refused), 'TypeError');
 });
 
 test('nothing that was cancelled has reached the site', () => {
