@@ -4,6 +4,8 @@ import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 import type { Point } from './coordinates.js';
 
+/** At a frame that goes on moving. */
+const MOST_LOOKS = 5;
 const BUTTON = { button: 'left', clickCount: 1 } as const;
 
 /**
@@ -50,9 +52,13 @@ export class DragPointer {
 
   async release(): Promise<void> {
     if (this.#carried) {
-      // A page scrolls to what is found in a frame of another site only after that has been found.
-      this.#origin = null;
-      await this.#carry();
+      // A page scrolls to what is found in a frame of another site only after that has been found, and may be under way.
+      let before: Point | null = null;
+      for (let look = 0; look < MOST_LOOKS && !isSame(before, this.#origin); look += 1) {
+        before = this.#origin;
+        this.#origin = await this.#findOrigin();
+        await this.#carry();
+      }
       await this.#drag('drop');
     }
     this.#carried = null;
@@ -94,4 +100,8 @@ export class DragPointer {
     const place = { x: this.#place.x + this.#origin.x, y: this.#place.y + this.#origin.y };
     return this.#entry.client.send('Input.dispatchDragEvent', { type, ...place, data: this.#carried! });
   }
+}
+
+function isSame(one: Point | null, other: Point | null): boolean {
+  return one !== null && one.x === other?.x && one.y === other.y;
 }
