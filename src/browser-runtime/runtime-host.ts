@@ -81,7 +81,7 @@ export class ElectronBrowserRuntime {
   readonly _idleWaiters = new Map<string, (() => void)[]>();
   /** What screenshots have shown, by the token that licenses one click on it. */
   readonly _visualEvidence = new Map<string, VisualEvidence>();
-  /** Of the last action in each session that can have a page ask for its print. */
+  /** Of the last action in each session that can have a page open a dialog of the desktop. */
   readonly _endDialogWatch = new Map<string, () => void>();
   _formSubmitMutationWatchSequence = 0;
   /** Begins every challenge id, so that those of an earlier run of the shell don't match. */

@@ -20,8 +20,8 @@ interface ActionRequest {
 /** During a takeover these still run: the agent has to hear of it, and may see what the user does. */
 const TAKEOVER_ACTIONS = new Set(['acknowledgeIntervention', 'flagIntervention', 'observe']);
 
-/** Clicks apart, what can lead to a page that wants to be printed. */
-const PRINTING_ACTIONS = new Set([
+/** Clicks apart, what can have a page open a dialog of the desktop. */
+const DIALOG_ACTIONS = new Set([
   ...['navigate', 'newTab', 'back', 'forward', 'reload', 'search'],
   ...['type', 'formSubmit', 'sendKeys', 'evaluate', 'evaluateJavaScript', 'element'],
 ]);
@@ -60,7 +60,7 @@ export const dispatchOperations = {
     const passive = !MUTATING_ACTIONS.has(action) && call.params._quorPassiveRead === true;
     // The operation starts a microtask later, so that its first line already finds the session at work.
     const work = Promise.resolve().then(() => this._actionTurn.run(turn, permitted));
-    if (PRINTING_ACTIONS.has(action)) {
+    if (DIALOG_ACTIONS.has(action)) {
       this._watchDesktopDialogs(session, { entry: this.workbenches.get(call.tabId), byKeys: true });
     }
     try {

@@ -138,10 +138,11 @@ export const COMPACT_FORMAT: TreeTextFormat = {
     return node.tag === 'svg' ? 'collapsed' : 'element';
   },
   wordsOf(node) {
-    if (node.nodeType === 3 || shouldSynthesizeCompactText(node)) return compactTextNode(node);
+    const text = compactTextNode(node);
+    if (text) return node.nodeType === 3 || shouldSynthesizeCompactText(node) ? text : '';
+    if (!node.interactive || TAGS_WITHOUT_WORDS.has(node.tag) || hasLinesWithin(node)) return '';
     // Here a single sign is what a person goes by, such as the cross that closes something.
-    const hasWords = TAGS_WITHOUT_WORDS.has(node.tag) || compactTextNode(node) !== '' || hasLinesWithin(node);
-    return node.interactive && !hasWords ? compact(node.text || wordsInside(node, LONGEST_TEXT), LONGEST_TEXT) : '';
+    return compact(node.text || wordsInside(node, LONGEST_TEXT), LONGEST_TEXT);
   },
   elementLine(node) {
     const collapsed = node.tag === 'svg';

@@ -84,6 +84,15 @@ export const desktopDialogOperations = {
     setTimeout(end, 2 * this.clickPrintWatchMs).unref();
     return async () => prints[0];
   },
+
+  /** The person acts in the tab, and gets the dialogs that they ask for. */
+  _giveBackDialogs({ sessionId, client }: WorkbenchEntry): void {
+    const end = this._endDialogWatch.get(sessionId);
+    if (!end) return;
+    end();
+    // The page may take this press for the agent's, and nobody would hear of what it wants printed.
+    client.send('Runtime.evaluate', { expression: 'print = print.own ?? print' }).catch(ignoreEnd);
+  },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 
 export type DesktopDialogOperations = typeof desktopDialogOperations;

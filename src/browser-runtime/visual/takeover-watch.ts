@@ -26,7 +26,7 @@ export const takeoverWatchOperations = {
 
   /** The user's own hand is in the page or one of its frames. Tells whether it takes the session from the agent. */
   _noteUserInput(entry: WorkbenchEntry): boolean {
-    this._endDialogWatch.get(entry.sessionId)?.();
+    this._giveBackDialogs(entry);
     // For a test that only a person can pass, the agent waits for just that hand.
     return this.operatingVisuals && !isPersonNeeded(entry.captchaState) && this._takeOver(entry);
   },

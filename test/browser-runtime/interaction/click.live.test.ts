@@ -147,7 +147,7 @@ test('an element that is no longer the one that the agent saw is not clicked', a
 });
 
 test("a button that asks for a file doesn't open the desktop's file chooser", async () => {
-  const { find } = await open('chooser', '/chooser');
+  const { entry, find, evaluate } = await open('chooser', '/chooser');
   await agent.run('observe', 'chooser');
   const asked = new Promise<void>((resolve) => {
     agent.runtime.eventBus.on('cdp.message', ({ payload }) => {
@@ -156,6 +156,12 @@ test("a button that asks for a file doesn't open the desktop's file chooser", as
   });
   await agent.run('click', 'chooser', { index: find('Upload').index, waitForDownload: false });
   await asked;
+
+  await agent.run('sendKeys', 'chooser', { keys: 'Shift' });
+  const isPrintCaught = () => evaluate('Boolean(print.own)');
+  assert.equal(await isPrintCaught(), true);
+  agent.runtime._noteUserInput(entry);
+  assert.equal(await isPrintCaught(), false, 'the person gets a dialog');
 });
 
 test('a click in a tab behind takes neither the keyboard nor the pointer from the user', async () => {

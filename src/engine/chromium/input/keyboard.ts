@@ -163,12 +163,13 @@ export class Keyboard {
     this.#keys = this.#keys.filter((key) => !late.includes(key));
     const call = ({ session, contextId }: ReportSource, member: string, ...args: unknown[]) =>
       evaluate(session, `quorLetters.${member}(...${JSON.stringify(args)})`, { contextId });
-    const sources = late.map(({ source }) => source);
     const letters: Letter[] = [];
     try {
       if (!(await call(to.source, 'isWelcome', late[0]!.at))) return;
-      for (const source of sources.filter((one, index) => sources.findIndex((other) => isSame(one, other)) === index)) {
-        const stamps = late.filter((key) => isSame(key.source, source)).map(({ stamp }) => stamp);
+      for (let left = late; left.length; ) {
+        const { source } = left[0]!;
+        const stamps = left.filter((key) => isSame(key.source, source)).map(({ stamp }) => stamp);
+        left = left.filter((key) => !isSame(key.source, source));
         letters.push(...((await call(source, 'giveUp', stamps, isSame(source, to.source))) as Letter[]));
       }
       if (letters.length) await call(to.source, 'insert', letters);

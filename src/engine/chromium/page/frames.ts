@@ -171,15 +171,11 @@ export class Frames {
 }
 
 function worldScript(isWindows: boolean): string {
-  const world = callText(
-    pageWorld,
-    BINDING,
-    FILES_HOST,
-    watchInput,
-    stayWhenCallingPrograms,
-    CLIENT_PRESSURE,
-    isWindows,
-  );
-  const parts = [disableBrowserKeys, keepFieldKnown, keepWordsWhole].map((part) => callText(part));
-  return [...parts, callText(followPresses, insertAtFocus, quorDeepActiveElementInfo), world].join('; ');
+  const parts = [disableBrowserKeys, keepFieldKnown, keepWordsWhole];
+  if (!isWindows) parts.push(stayWhenCallingPrograms);
+  return [
+    ...parts.map((part) => callText(part)),
+    callText(followPresses, insertAtFocus, quorDeepActiveElementInfo),
+    callText(pageWorld, BINDING, FILES_HOST, watchInput, CLIENT_PRESSURE, isWindows),
+  ].join('; ');
 }

@@ -13,7 +13,6 @@ export function pageWorld(
   binding: string,
   filesHost: string,
   watchInput: typeof watch,
-  stayHere: () => void,
   clientPressure: number,
   isWindows: boolean,
 ): void {
@@ -22,7 +21,6 @@ export function pageWorld(
   const tell = (report: WorldReport) => send(JSON.stringify(report));
 
   watchInput(tell, clientPressure, isWindows);
-  if (!isWindows) stayHere();
 
   addEventListener(
     'contextmenu',
