@@ -109,8 +109,12 @@ class Handler(BaseHTTPRequestHandler):
             return self.send_json(list(requests))
         if url.path == "/api/dev/say" and self.command == "POST":
             commands = json.loads(body)
+            commands = commands if isinstance(commands, list) else [commands]
+            # The answer says that what comes next is prepared for; only an end or a pause has to follow it.
+            prepared = next((n for n, command in enumerate(commands) if "exit" in command or "wait" in command), len(commands))
+            obey(commands[:prepared])
             self.send_json({"ok": True})
-            return obey(commands)
+            return obey(commands[prepared:])
         # A path without a service gets the UI's page, which is how a client notices that the service is missing.
         return self.send_file("/")
 
