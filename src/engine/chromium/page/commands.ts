@@ -85,7 +85,7 @@ async function navigate(
   await page.loads.whenFree();
   const result = await session.send('Page.navigate', params);
   return result.errorText
-    ? { ...result, errorText: `net::${page.navigation.errorName(result.errorText, url)}` }
+    ? { ...result, errorText: `net::${page.navigationEvents.errorName(result.errorText, url)}` }
     : result;
 }
 

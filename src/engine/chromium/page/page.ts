@@ -41,6 +41,7 @@ import { PageBridge } from './ipc.js';
 import { Loads } from './loads.js';
 import { reachLocalFiles } from './local-addresses.js';
 import { Navigation } from './navigation.js';
+import { NavigationEvents } from './navigation-events.js';
 import { PageLink } from './page-link.js';
 import { Painting } from './painting.js';
 import { nextFrameDrawn } from './painting.page.js';
@@ -68,6 +69,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly isTrusted: boolean;
   readonly shownFiles = new Set<string>();
   readonly navigation: Navigation;
+  readonly navigationEvents: NavigationEvents;
   readonly entrance = new KeyEntrance(this);
   readonly input: PageInput;
   readonly inputFocus: PageFocus;
@@ -137,11 +139,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     const history = new PageHistory((entry) => this.loads.goTo(entry));
     this.loads = new Loads(this, browser, history);
     this.navigationHistory = history;
-    this.navigation = new Navigation({
+    const navigating = { events: this, history, run: this.run.bind(this) };
+    this.navigation = new Navigation(navigating);
+    this.navigationEvents = new NavigationEvents(this.navigation, {
+      ...navigating,
       hides: (frameId) => this.entrance.has(frameId),
-      events: this,
-      history,
-      run: (command) => this.run(command),
     });
     this.#bridge = preferences.preload
       ? new PageBridge(
@@ -199,7 +201,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     }
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
-      this.navigation.beginAsPopup(popup.url);
+      this.navigationEvents.beginAsPopup(popup.url);
       browser.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup.number, owner);
       this.#link.attach(popup.targetId, true);
       return;
@@ -252,7 +254,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   /** Resolves when the page's process has taken up what every document needs. */
   #prepare(session: ProtocolSession, targetId: string): Promise<unknown> {
     this.#session = session;
-    this.navigation.listen(session, targetId);
+    this.navigationEvents.listen(session, targetId);
     session.on('Inspector.targetReloadedAfterCrash', () => {
       this.#crashed = false;
       this.#showAgain().catch(() => {
@@ -284,9 +286,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     else if (report.report === 'unresponsive' || report.report === 'responsive')
       this.emit(report.report, createEvent());
     else {
-      const wasFirst = this.navigation.isFirstOfPopup;
-      this.navigation.hearFrame(report);
-      if (wasFirst && !this.navigation.isFirstOfPopup) this.run((session) => this.frames.catchUp(session));
+      const wasFirst = this.navigationEvents.isFirstOfPopup;
+      this.navigationEvents.hearFrame(report);
+      if (wasFirst && !this.navigationEvents.isFirstOfPopup) this.run((session) => this.frames.catchUp(session));
     }
   }
 
@@ -449,19 +451,19 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   takeRefused(url: string): boolean {
-    return this.navigation.takeRefused(url);
+    return this.navigationEvents.takeRefused(url);
   }
 
   takeTooLarge(url: string): boolean {
-    return this.navigation.takeTooLarge(url);
+    return this.navigationEvents.takeTooLarge(url);
   }
 
   loadCancelled(): void {
-    this.navigation.cancelled();
+    this.navigationEvents.cancelled();
   }
 
   isRevisiting(url: string): boolean {
-    return withoutFragment(this.navigation.revisited) === withoutFragment(toOuter(url));
+    return withoutFragment(this.navigationEvents.revisited) === withoutFragment(toOuter(url));
   }
 
   takeLoad(url: string): LoadOptions | undefined {

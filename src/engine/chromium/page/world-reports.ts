@@ -16,8 +16,8 @@ export interface ReportSource {
 
 /** Passes on what the engine's scripts tell from inside a page. */
 export function hearWorld(page: Page, browser: Browser, report: WorldReport, source: ReportSource): void {
-  if (report.report === 'title') page.navigation.titleChanged(report.title);
-  else if (report.report === 'icons') page.navigation.iconsChanged(report.urls.map(toOuter));
+  if (report.report === 'title') page.navigationEvents.titleChanged(report.title);
+  else if (report.report === 'icons') page.navigationEvents.iconsChanged(report.urls.map(toOuter));
   else if (report.report === 'menu') {
     askForMenu(page, browser, report).catch(() => {
       // The window has gone, and nobody waits for its menu.

@@ -1,0 +1,345 @@
+import type { Protocol } from 'devtools-protocol';
+import type { HostReport } from '../host/host.page.js';
+import { isStart, toInner, toOuter, withoutFragment } from '../protocol/addresses.js';
+import type { EventName, EventParams, ProtocolSession } from '../protocol/connection.js';
+import { createCancellableEvent } from '../protocol/emitter.js';
+import { networkErrorName } from '../protocol/network-errors.js';
+import type { Navigation, NavigationPage } from './navigation.js';
+
+/** Why a request fails that the host page has cancelled. */
+const CANCELLED = 'ERR_BLOCKED_BY_CLIENT';
+
+export interface NavigatingPage extends NavigationPage {
+  /** Whether a frame is the engine's own, and no part of what the page loads. */
+  hides(frameId: string): boolean;
+}
+
+/**
+ * Takes what Chromium tells of a page's navigations, and makes steps of it that agree with each other: one that needs
+ * an answer first holds back those behind it.
+ */
+export class NavigationEvents {
+  /** Where the latest navigation leads when it is a reload or a step in the history. */
+  revisited = '';
+  readonly #navigation: Navigation;
+  readonly #page: NavigatingPage;
+  #mainFrame = '';
+  /** The page is at the empty document that it begins with, or goes to another one of that kind. */
+  #isAtStart = true;
+  /** By loader id: what the answers said, until the document commits or fails. */
+  readonly #answers = new Map<string, { status: number; text: string } | { error: string }>();
+  /** The address of a navigation that `will-navigate` refused. */
+  #refused: string | null = null;
+  /** Why the request for the load under way was cancelled. */
+  #cancelled: string | null = null;
+  /** Where a form leads that is not sent. */
+  #tooLarge: string | null = null;
+  #byFrame = false;
+  /** What the session has told meanwhile: a popup can be on its way to the next document before its frame tells of any. */
+  #kept: { name: EventName; event: unknown; run: () => void }[] = [];
+  /** Where navigations lead that the frame has told of. */
+  readonly #toldByFrame: string[] = [];
+  /** What a popup's first document told of itself before its frame told of the document. */
+  #early: (() => void)[] | null = null;
+  #abortedPopup: string | null = null;
+  /** The document that a popup's frame told of last. */
+  #popupUrl = '';
+
+  constructor(navigation: Navigation, page: NavigatingPage) {
+    this.#navigation = navigation;
+    this.#page = page;
+  }
+
+  listen(session: ProtocolSession, mainFrame: string): void {
+    this.#mainFrame = mainFrame;
+    const on = <E extends EventName>(name: E, handler: (event: EventParams<E>) => void) =>
+      session.on(name, (event) => {
+        const { frameId } = event as { frameId?: string };
+        if (frameId && this.#page.hides(frameId)) return;
+        if (this.#byFrame) this.#kept.push({ name, event, run: () => handler(event) });
+        else handler(event);
+      });
+    on('Page.frameRequestedNavigation', (event) => this.#requested(event));
+    on('Page.frameStartedNavigating', (event) => this.#started(event));
+    // Of the frames in it, a popup's own frame tells nothing.
+    session.on('Page.frameStartedNavigating', (event) => {
+      if (this.#byFrame && event.frameId !== mainFrame && !this.#page.hides(event.frameId)) this.#started(event);
+    });
+    on('Page.frameStartedLoading', ({ frameId }) => {
+      if (!this.#isAtStart || frameId !== mainFrame)
+        this.#navigation.order.add(() => this.#navigation.frameLoading(frameId));
+    });
+    on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (!this.#isAtStart || frameId !== mainFrame)
+        this.#navigation.order.add(() => this.#navigation.frameStopped(frameId, frameId === mainFrame));
+    });
+    on('Page.frameDetached', ({ frameId }) =>
+      this.#navigation.order.add(() => this.#navigation.frameStopped(frameId, frameId === mainFrame)),
+    );
+    on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) this.#committed(frame);
+    });
+    on('Page.navigatedWithinDocument', ({ frameId, url }) => this.#movedWithin(frameId, toOuter(url)));
+    on('Page.domContentEventFired', () => {
+      if (!this.#isAtStart) this.#navigation.order.add(() => this.#navigation.domReady());
+    });
+    on('Page.loadEventFired', () => {
+      if (!this.#isAtStart) this.#navigation.order.add(() => this.#navigation.loaded());
+    });
+    on('Network.requestWillBeSent', (event) => this.#redirected(event));
+    on('Network.responseReceived', ({ requestId, loaderId, response }) => {
+      if (requestId === loaderId) {
+        this.#answers.set(loaderId, { status: response.status || -1, text: response.statusText });
+      }
+    });
+    on('Network.loadingFailed', ({ requestId, errorText, type }) => {
+      if (type === 'Document') this.#answers.set(requestId, { error: errorText });
+    });
+  }
+
+  /** A popup's first document has begun before its session hears anything, so its frame tells of it instead. */
+  beginAsPopup(url: string): void {
+    this.#byFrame = true;
+    this.#isAtStart = false;
+    this.#early = [];
+    if (url === '' || url === 'about:blank') this.#navigation.url = 'about:blank';
+  }
+
+  get isFirstOfPopup(): boolean {
+    return this.#byFrame;
+  }
+
+  hearFrame(report: HostReport): void {
+    if ('isTopLevel' in report && !report.isTopLevel) return;
+    if (!this.#byFrame) {
+      if (report.report === 'loadabort' && report.reason === CANCELLED) this.#formCancelled(report.url);
+      return;
+    }
+    if (report.report === 'loadstart') {
+      this.#toldByFrame.push(report.url);
+      this.#popupStarted(toOuter(report.url));
+    } else if (report.report === 'loadredirect') this.#redirectedTo(toOuter(report.url), true);
+    else if (report.report === 'loadcommit') {
+      // The error page bears the address that failed.
+      if (report.url !== this.#abortedPopup) this.#popupCommitted(toOuter(report.url));
+    } else if (report.report === 'contentload') this.#popupReady();
+    else if (report.report === 'loadabort' && report.reason !== 'ERR_ABORTED') {
+      this.#abortedPopup = report.url;
+      this.#refresh(toOuter(report.url), () => this.#failed(toOuter(report.url), null, report.reason));
+    } else if (report.report === 'loadstop') {
+      this.#byFrame = false;
+      this.#navigation.order.add(() => {
+        this.#navigation.loaded();
+        this.#navigation.frameStopped(this.#mainFrame, true);
+      });
+      this.#leaveToSession();
+    }
+  }
+
+  /**
+   * The host page lets no form pass that is too large. Chromium then leaves the old document in place without a word: so
+   * the page goes there once more, with nothing to send, and fails. Chromium cancels loads of extensions' pages by itself.
+   */
+  #formCancelled(url: string): void {
+    if (!/^https?:/.test(url) || withoutFragment(this.#navigation.latest) !== withoutFragment(url)) return;
+    this.#tooLarge = url;
+    this.#navigation.expect();
+    this.#page.run((session) => session.post('Page.navigate', { url }));
+  }
+
+  /** The session tells of everything from the first navigation on that the frame did not tell of. */
+  #leaveToSession(): void {
+    const kept = this.#kept;
+    this.#kept = [];
+    const next = kept.findIndex(({ name, event }) => {
+      if (name !== 'Page.frameStartedNavigating') return false;
+      const { frameId, url } = event as Protocol.Page.FrameStartedNavigatingEvent;
+      if (frameId !== this.#mainFrame) return false;
+      const told = this.#toldByFrame.indexOf(url);
+      if (told >= 0) this.#toldByFrame.splice(told, 1);
+      return told < 0;
+    });
+    if (next < 0) return;
+    for (const { name, event, run } of kept.slice(next)) {
+      const isTold =
+        name === 'Page.frameStartedNavigating' && (event as { frameId: string }).frameId !== this.#mainFrame;
+      if (!isTold) run();
+    }
+  }
+
+  #popupStarted(url: string): void {
+    this.#navigation.order.add(() => {
+      this.#navigation.started(url, false, true);
+      this.#navigation.frameLoading(this.#mainFrame);
+    });
+  }
+
+  #popupCommitted(url: string): void {
+    // The request of a link without an opener began before the popup had a frame.
+    if (!this.#navigation.hasStarted) this.#popupStarted(url);
+    let status = -1;
+    const asked = (session: ProtocolSession) =>
+      session
+        .send('Runtime.evaluate', {
+          expression: "performance.getEntriesByType('navigation')[0]?.responseStatus",
+          returnByValue: true,
+        })
+        .then(({ result }) => {
+          status = (result.value as number | undefined) || -1;
+        });
+    const committed = () => {
+      // Moves within the document are told in the same way.
+      if (this.#navigation.isUnderWay) this.#documentCommitted(url, null, status, '');
+      else this.#navigation.moved(url, true);
+    };
+    this.#popupUrl = url;
+    // A page that is about to leave doesn't answer before it has.
+    this.#refresh(url, committed, /^https?:/.test(url) ? asked : undefined);
+  }
+
+  /** The engine's own script may reach a popup's first document late, but the browser knows its title by now. */
+  #popupReady(): void {
+    this.#refresh(this.#popupUrl, () => {
+      const { current } = this.#page.history;
+      if (current?.url === toInner(this.#navigation.url)) this.#navigation.setTitle(current.title);
+      this.#navigation.domReady();
+    });
+  }
+
+  /** Tells whether this document request is one that the shell refused, once. */
+  takeRefused(url: string): boolean {
+    if (this.#refused === null || this.#refused !== url) return false;
+    this.#refused = null;
+    return true;
+  }
+
+  /** Tells whether this document request stands for a form that was too large, once. */
+  takeTooLarge(url: string): boolean {
+    const isMeant = this.#tooLarge !== null && withoutFragment(this.#tooLarge) === withoutFragment(url);
+    this.#tooLarge = null;
+    if (isMeant) this.#cancelled = 'ERR_FILE_TOO_BIG';
+    return isMeant;
+  }
+
+  cancelled(): void {
+    this.#cancelled = CANCELLED;
+  }
+
+  /** What Chromium was told in place of reasons that it can't be given, or shows no error page for. */
+  errorName(error: string, url: string): string {
+    const name = networkErrorName(error);
+    if (this.#cancelled && name === 'ERR_ACCESS_DENIED') return this.#cancelled;
+    return url.startsWith('file:') && name === 'ERR_ADDRESS_UNREACHABLE' ? 'ERR_FILE_NOT_FOUND' : name;
+  }
+
+  titleChanged(title: string): void {
+    this.#tell(() => this.#navigation.setTitle(title));
+  }
+
+  iconsChanged(urls: string[]): void {
+    this.#tell(() => this.#navigation.setIcons(urls));
+  }
+
+  #documentCommitted(url: string, loader: string | null, status: number, text: string): void {
+    this.#navigation.committed(url, loader, status, text);
+    const early = this.#early ?? [];
+    this.#early = null;
+    for (const tell of early) tell();
+  }
+
+  #failed(url: string, loader: string | null, error: string): void {
+    this.#navigation.failed(url, loader, this.errorName(error, url));
+  }
+
+  #tell(run: () => void): void {
+    this.#navigation.order.add(() => {
+      if (this.#early) this.#early.push(run);
+      else run();
+    });
+  }
+
+  #requested({ frameId, reason, url, disposition }: Protocol.Page.FrameRequestedNavigationEvent): void {
+    if (frameId !== this.#mainFrame || disposition !== 'currentTab' || reason === 'initialFrameNavigation') return;
+    const event = createCancellableEvent();
+    this.#page.events.emit('will-navigate', event, toOuter(url));
+    if (!event.defaultPrevented) {
+      this.#navigation.overtake();
+      return;
+    }
+    this.#refused = url;
+    // Addresses that need no request are stopped here; the request hook fails the others.
+    if (!/^https?:/.test(url)) this.#page.run((session) => session.post('Page.stopLoading'));
+  }
+
+  #started({ frameId, url, loaderId, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
+    const isMainFrame = frameId === this.#mainFrame;
+    if (isMainFrame) this.#isAtStart = isStart(url);
+    if (isMainFrame && this.#isAtStart) return;
+    const refused = isMainFrame && this.#refused === url;
+    const isSameDocument = /sameDocument/i.test(navigationType);
+    if (refused || isSameDocument) return;
+    if (isMainFrame) {
+      this.#cancelled = null;
+      this.revisited = navigationType === 'differentDocument' ? '' : toOuter(url);
+    }
+    this.#tell(() => {
+      if (isMainFrame) this.#navigation.began(url, loaderId);
+      this.#navigation.started(toOuter(url), false, isMainFrame);
+    });
+  }
+
+  #redirected({
+    requestId,
+    loaderId,
+    redirectResponse,
+    request,
+    type,
+    frameId,
+  }: Protocol.Network.RequestWillBeSentEvent) {
+    if (!redirectResponse || type !== 'Document' || requestId !== loaderId) return;
+    this.#redirectedTo(toOuter(request.url + (request.urlFragment ?? '')), frameId === this.#mainFrame);
+  }
+
+  #redirectedTo(url: string, isMainFrame: boolean): void {
+    this.#navigation.order.add(() => this.#navigation.redirected(url, isMainFrame));
+  }
+
+  #committed(frame: Protocol.Page.Frame): void {
+    const answer = this.#answers.get(frame.loaderId);
+    this.#answers.clear();
+    const url = toOuter(frame.url + (frame.urlFragment ?? ''));
+    if (isStart(url)) return;
+    if (frame.unreachableUrl) {
+      const error = answer && 'error' in answer ? answer.error : 'net::ERR_FAILED';
+      this.#refresh(toOuter(frame.unreachableUrl), () => {
+        this.#failed(toOuter(frame.unreachableUrl!), frame.loaderId, error);
+      });
+      return;
+    }
+    const { status, text } = answer && 'status' in answer ? answer : { status: -1, text: '' };
+    this.#refresh(url, () => {
+      this.#documentCommitted(url, frame.loaderId, /^https?:/.test(url) ? status : -1, text);
+    });
+  }
+
+  #movedWithin(frameId: string, url: string): void {
+    const isMainFrame = frameId === this.#mainFrame;
+    this.#refresh(isMainFrame ? url : this.#navigation.url, () => {
+      this.#navigation.moved(url, isMainFrame);
+      if (isMainFrame) this.#navigation.endJump();
+    });
+  }
+
+  /** Runs a step once the history shows this address, and what else the step needs is known. */
+  #refresh(url: string, run: () => void, ask?: (session: ProtocolSession) => Promise<void>): void {
+    this.#hold([(session) => this.#page.history.read(session, toInner(url)), ...(ask ? [ask] : [])], run);
+  }
+
+  /** Holds this step and those behind it until Chromium has answered. */
+  #hold(questions: ((session: ProtocolSession) => Promise<void>)[], run: () => void): void {
+    const known = new Promise<unknown>((resolve) => {
+      this.#page.run((session) => resolve(Promise.allSettled(questions.map((ask) => ask(session)))));
+    });
+    this.#navigation.order.addAfter(known, run);
+  }
+}
