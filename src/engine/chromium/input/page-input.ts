@@ -174,7 +174,10 @@ export class PageInput {
 
   /** `frame` is that of another site which gets the key, null when it lies in the page's own process. */
   #press(way: ProtocolSession, method: string, params: Params, frame: ProtocolSession | null): Sent {
-    const answer = this.#sendTo(way, method, params).catch((error) => {
+    // Only after a raw one does Chromium withhold the character that the page has refused.
+    const isBare = params.type === 'keyDown' && !params.text;
+    const command = isBare ? { ...params, type: 'rawKeyDown' } : params;
+    const answer = this.#sendTo(way, method, command).catch((error) => {
       // The key has led to another document.
       if (way.ended) return {};
       throw error;

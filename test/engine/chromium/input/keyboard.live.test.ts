@@ -183,6 +183,18 @@ test('keys that are no letters do in the page what they do everywhere', async ()
   page.close();
 });
 
+test('the character of a key that the page refuses is not written', async () => {
+  const page = await open('/fields', false);
+  await page.executeJavaScript("first.onkeydown = ({ key }) => key !== 'x'; first.focus()");
+  for (const key of ['a', 'x', 'b']) {
+    for (const event of [{ type: 'keyDown' }, { type: 'char', text: key }, { type: 'keyUp' }]) {
+      await page.debugger.sendCommand('Input.dispatchKeyEvent', { key, ...event });
+    }
+  }
+  assert.equal(await page.executeJavaScript('first.value'), 'ab');
+  page.close();
+});
+
 test('what the person does in a page is told at once, and nothing that its client does', async () => {
   const page = await open('/form');
   const told: string[] = [];
