@@ -48,7 +48,9 @@ export const readbackOperations = {
         retried = !answer.skipped;
         if (retried) actual = (await this._readActiveElementValue(client, sessionId)) ?? actual;
       }
-      return { skipped: false, valueMatches: actual === expected, actualTextLength: actual.length, retried };
+      const valueMatches =
+        actual === expected || (this._isContentEditableElement(element) && holdsLines(actual, expected));
+      return { skipped: false, valueMatches, actualTextLength: actual.length, retried };
     } catch {
       return { skipped: true, reason: 'error' };
     }
@@ -80,5 +82,16 @@ export const readbackOperations = {
     return { ...info, waited: waitMs > 0, waitMs };
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
+
+/** An editor's text content has no break between its lines, and white space around them that nobody sees. */
+function holdsLines(content: string, text: string): boolean {
+  const fold = (words: string) => words.replace(/\s+/g, ' ').trim();
+  let rest = fold(content);
+  for (const line of text.split(/[\r\n]+/).map(fold)) {
+    if (!rest.startsWith(line)) return false;
+    rest = rest.slice(line.length).trimStart();
+  }
+  return !rest;
+}
 
 export type ReadbackOperations = typeof readbackOperations;

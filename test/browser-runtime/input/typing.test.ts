@@ -150,3 +150,21 @@ test('old text that was left beside the new one is put right once, but not where
   const stopped = await runtime._readbackTypingResult({} as never, 'Hello', undefined, {}, input(), guard);
   assert.deepEqual(stopped, { skipped: true, reason: 'error' });
 });
+
+test('the lines of an editor are compared one by one, since its text content runs them together', async () => {
+  const editor = { tag: 'div', role: 'textbox', attributes: { contenteditable: 'true' } };
+  const cases: [element: TypedElement, held: string, valueMatches: boolean][] = [
+    [editor, 'Dear Ann,see you\u00a0soon.Bob', true],
+    [editor, '\n  Dear Ann, see you soon.\n  Bob\n', true],
+    [editor, 'Dear Ann,seeyou soon.Bob', false],
+    [editor, 'Dear Ann,see you soon.Bob Hello', false],
+    [editor, 'Dear Ann,see you soon.', false],
+    [{ tag: 'textarea', role: 'textbox' }, 'Dear Ann,see you soon.Bob', false],
+  ];
+  for (const [element, held, valueMatches] of cases) {
+    runtime._readActiveElementValue = async () => held;
+    const text = 'Dear Ann,\n\nsee you soon.\nBob';
+    const readback = await runtime._readbackTypingResult({} as never, text, undefined, { clear: false }, element);
+    assert.deepEqual(readback, { skipped: false, valueMatches, actualTextLength: held.length, retried: false });
+  }
+});
