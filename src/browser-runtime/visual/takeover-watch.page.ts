@@ -15,6 +15,8 @@ export function watchForUser(): void {
     'pointerdown',
     (event) => {
       try {
+        // Pages and actions make presses of their own.
+        if (!event.isTrusted) return;
         const now = Date.now();
         if (!document.getElementById('__quor_operating_frame')) return;
         if (page.__quorAgentActingUntil && now < page.__quorAgentActingUntil) return;

@@ -6,6 +6,7 @@ import { ElectronBrowserRuntime, type WorkbenchEntry } from '../../../src/browse
 import type { BrowserWindow, WebContents } from '../../../src/engine/contract.js';
 import { addView, load, startEngine, type TestEngine } from '../../harness/engine.js';
 import { type Site, startSite } from '../../harness/site.js';
+import { until } from '../../harness/until.js';
 
 /** Writes down who does what: the user a press or a key (U), the agent a move (m), a press or a key (a). */
 const PAGE = `<!doctype html><style>textarea { position: absolute; left: 100px; top: 100px }</style><textarea></textarea>
@@ -174,3 +175,13 @@ for (const [name, phase] of Object.entries(PHASES)) {
     }
   });
 }
+
+test('a press that a script makes up is not the user', async () => {
+  await runtime.beginControl('s', { controlId: 'made up' });
+  const isShown = "Boolean(document.getElementById('__quor_operating_frame'))";
+  await until('the page shows that the agent has it', () => page.executeJavaScript(isShown));
+  const expression = "document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))";
+  await entry.client.send('Runtime.evaluate', { expression });
+  assert.equal(runtime._isInterventionPending('s'), false);
+  await runtime.endControl('s', { force: true });
+});
