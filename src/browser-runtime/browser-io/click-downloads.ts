@@ -119,11 +119,16 @@ export const clickDownloadOperations = {
   },
 
   /** In place of a click on a button that prints, nobody would answer its dialog. Null when it is to be clicked after all. */
-  async _handlePrintButtonClick(entry: WorkbenchEntry, element: PrintCandidate, sessionId?: string) {
+  async _handlePrintButtonClick(
+    entry: WorkbenchEntry,
+    element: PrintCandidate,
+    sessionId?: string,
+    timeoutMs?: number,
+  ) {
     if (!this._isPrintRelatedElement(element)) return null;
     try {
       const request = { printBackground: true, preferCSSPageSize: true };
-      const { data } = await entry.client.send('Page.printToPDF', request, sessionId);
+      const { data } = await entry.client.send('Page.printToPDF', request, sessionId, timeoutMs);
       if (!data) return null;
       const title = entry.webContents.getTitle() || 'print';
       const path = await this._saveDownload(Buffer.from(data, 'base64'), title, 'pdf', 'print');

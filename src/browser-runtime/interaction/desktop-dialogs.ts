@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { callText } from '../../base/page-script.js';
 import type { DownloadWatcher } from '../browser-io/click-downloads.js';
 import { EVENT_TYPES } from '../events/event-types.js';
@@ -7,6 +8,9 @@ import { catchPrinting } from './print-watch.page.js';
 
 /** A page could ask without end. */
 const MOST_PRINTS = 5;
+/** Each has to wait for those of all other tabs, and is saved also when the action no longer waits for it. */
+const LONGEST_PRINT_MS = 600_000;
+const LONGEST_WAIT_MS = 60_000;
 /** What the pages call. */
 const REPORT_BINDING = '__quorPrints';
 
@@ -67,8 +71,10 @@ export const desktopDialogOperations = {
         if (payload.method !== 'Runtime.bindingCalled' || payload.params.name !== REPORT_BINDING) return;
         const tab = tabOf(payload);
         if (!tab) return;
-        const isSaved = prints.length < MOST_PRINTS;
-        const print = isSaved ? this._handlePrintButtonClick(tab, { onclick: 'print()' }) : Promise.resolve(null);
+        const print =
+          prints.length < MOST_PRINTS
+            ? this._handlePrintButtonClick(tab, { onclick: 'print()' }, undefined, LONGEST_PRINT_MS)
+            : Promise.resolve(null);
         prints.push(print);
         const expression = `dispatchEvent(new Event('afterprint'))`;
         const request = { expression, contextId: payload.params.executionContextId };
@@ -82,7 +88,7 @@ export const desktopDialogOperations = {
     this._endDialogWatch.set(session, end);
     // What a page has asked for in its last moment may still be on its way.
     setTimeout(end, 2 * this.clickPrintWatchMs).unref();
-    return async () => prints[0];
+    return async () => Promise.race([prints[0], sleep(LONGEST_WAIT_MS, null, { ref: false })]);
   },
 
   /** The person acts in the tab, and gets the dialogs that they ask for. */
