@@ -65,17 +65,17 @@ function say(log, who, text) {
   return body;
 }
 
-/** Web addresses become links, which then get the titles of their pages. */
+/** Web addresses become links, which then get the titles of their pages unless the text has them already. */
 function fill(body, text) {
   const parts = text.split(/(https?:\/\/[^\s<>"]+)/);
-  body.replaceChildren(...parts.map((part, index) => (index % 2 ? link(part) : part)));
+  body.replaceChildren(...parts.map((part, index) => (index % 2 ? link(part, text) : part)));
 }
 
-function link(url) {
+function link(url, text) {
   const anchor = element('a', { href: url, target: '_blank', textContent: url, title: url });
   desktop.fetchLinkTitle(url).then(
     (title) => {
-      if (title) anchor.textContent = title;
+      if (title && !text.includes(title)) anchor.textContent = title;
     },
     () => {
       // The address says enough.

@@ -129,7 +129,10 @@ def read(turn):
 def click(turn, number):
     clicked = turn.act_on(number, "click")
     said = [f"Clicked{' ' + clicked['text'] if clicked['text'] else ''}."]
-    said += [f"The page said: {dialog['message']}" for dialog in clicked.get("dialogs", [])]
+    for dialog in clicked.get("dialogs", []):
+        # Alerts have nothing to choose.
+        answer = "" if dialog["type"] == "alert" else " – I agreed." if dialog.get("accepted") else " – I gave no answer."
+        said.append(f"The page said: {dialog['message']}{answer}")
     if clicked.get("download", {}).get("completed"):
         said.append(f"{clicked['download']['fileName']} is in the downloads folder.")
     elif clicked["effect"] in ("navigation", "tab-change"):

@@ -11,11 +11,17 @@ const PROBE_MS = 40;
 export const clickActionOperations = {
   /** Clicks, and comes back when the page or tab that the click has brought up can be used. */
   async click(id: string, params: Params = {}) {
-    const dialogs: { type: string; message: string }[] = [];
-    const stopListening = this.eventBus.on(EVENT_TYPES.DIALOG_OPENED, ({ payload }) => {
-      const { type, message } = payload.dialog as (typeof dialogs)[number];
-      if (payload.id === id) dialogs.push({ type, message });
-    });
+    const dialogs: { type: string; message: string; accepted?: boolean }[] = [];
+    const listeners = [
+      this.eventBus.on(EVENT_TYPES.DIALOG_OPENED, ({ payload }) => {
+        const { type, message } = payload.dialog as (typeof dialogs)[number];
+        if (payload.id === id) dialogs.push({ type, message });
+      }),
+      this.eventBus.on(EVENT_TYPES.DIALOG_CLOSED, ({ payload }) => {
+        const { result } = payload.result as { result?: boolean };
+        if (payload.id === id && dialogs.length) dialogs.at(-1)!.accepted = result === true;
+      }),
+    ];
     try {
       const result = await this._clickAction(id, params);
       if (this.postClickSettle) {
@@ -28,7 +34,7 @@ export const clickActionOperations = {
       // They are answered at once, so that nobody else gets to see them.
       return dialogs.length ? { ...result, dialogs } : result;
     } finally {
-      stopListening();
+      for (const stopListening of listeners) stopListening();
     }
   },
 

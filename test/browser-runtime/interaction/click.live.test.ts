@@ -82,7 +82,7 @@ test('a click ends where it has led, and says what else it has done', async () =
     const result = await run('click', session, { index, _quorDecisionToken: __quorDecisionToken });
     assert.equal(result.clicked, index);
     const { effect, dialogs = [], download } = result;
-    const said = dialogs.map(({ type, message }: Record<string, string>) => `${type} ${message}`);
+    const said = dialogs.map(({ type, message, accepted }: Record<string, string>) => `${type} ${message} ${accepted}`);
     const told = [effect, ...said, download?.completed && download.fileName.replace(/ \(1\)/, '')]
       .filter(Boolean)
       .join(', ');
@@ -92,7 +92,7 @@ test('a click ends where it has led, and says what else it has done', async () =
     assert.deepEqual([shown.slice(1).join(' '), told], [tabs, expected], text);
   };
   const staying: Case[] = [
-    ['Question', '*/start', 'dom-structure, confirm Sure?'],
+    ['Question', '*/start', 'dom-structure, confirm Sure? true'],
     ['Download', '*/start', 'dom-structure, notes.txt'],
     ['Print', '*/start', 'dom-structure, Start.pdf'],
     ['Paper', '*/start', 'dom-structure, Start.pdf'],
