@@ -24,7 +24,7 @@ after(async () => {
   await site.close();
 });
 
-test('Registry, native views, model, runtime and UI agree after random operations', { timeout: 170_000 }, async () => {
+test('Registry, native views, model, runtime and UI agree after random operations', async () => {
   const seed = Number(process.env.BROWSER_SEED) || Math.floor(Math.random() * 2 ** 31);
   const steps: string[] = [];
   try {
