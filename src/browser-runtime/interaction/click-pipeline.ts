@@ -239,13 +239,14 @@ export const clickPipelineOperations = {
       // Nothing may wait from here to the press: what has just been checked could change.
       decisionGuard?.();
     }
-    await dispatch('mousePressed');
-    // A press without its release would leave the page with a button held down.
-    await this._sleep(PRESS_MS);
-    await dispatch('mouseReleased').catch((error) => {
+    const unlessClosed = (error: unknown) => {
       // The click may have closed its page.
       if (livePage(entry)) throw error;
-    });
+    };
+    await dispatch('mousePressed').catch(unlessClosed);
+    // A press without its release would leave the page with a button held down.
+    await this._sleep(PRESS_MS);
+    await dispatch('mouseReleased').catch(unlessClosed);
   },
 
   async _fallbackElementClick(
