@@ -40,6 +40,8 @@ export interface WorkbenchEntry {
   pendingDialog: PageDialog | null;
   /** The last ten, oldest first. */
   recentDialogs: Pick<PageDialog, 'type' | 'message'>[];
+  /** The last file chooser that an action of the agent was not shown, until a file is given. */
+  fileQuestion?: FileQuestion | null;
   captchaState: CaptchaState;
   /** What was last told of a test, so that nothing is told twice. */
   lastCaptchaSignature?: string | null;
@@ -98,6 +100,13 @@ export interface NavigationFailure {
   readonly failedAt: number;
   readonly networkErrorCode?: number;
   readonly httpStatusCode?: number;
+}
+
+export interface FileQuestion {
+  /** The element that was clicked. */
+  index: number;
+  /** The page's own file input, as an object that its session holds: many are in no document. */
+  input: Promise<string | undefined>;
 }
 
 export interface PageDialog {

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol } from 'devtools-protocol';
 import { callText } from '../../base/page-script.js';
 import type { DownloadWatcher } from '../browser-io/click-downloads.js';
 import { EVENT_TYPES } from '../events/event-types.js';
@@ -11,6 +12,7 @@ const MOST_PRINTS = 5;
 /** Each has to wait for those of all other tabs, and is saved also when the action no longer waits for it. */
 const LONGEST_PRINT_MS = 600_000;
 const LONGEST_WAIT_MS = 60_000;
+const FILE_ASKED = 'The page asks for a file. No chooser was opened: give the file with upload, on this same element.';
 /** What the pages call. */
 const REPORT_BINDING = '__quorPrints';
 
@@ -19,6 +21,8 @@ interface DialogWatchOptions {
   entry?: WorkbenchEntry | undefined;
   /** Where it clicks. */
   frame?: string | undefined;
+  /** Of the element that it clicks; NaN for a place. */
+  index?: number;
   /** Whether it presses keys, which are then no sign of the person. */
   byKeys?: boolean;
 }
@@ -27,8 +31,14 @@ export const desktopDialogOperations = {
   /** From right before a click on: the files that it brings, by a download or because something wants to be printed. */
   _watchClickFiles(entry: WorkbenchEntry, params: Record<string, unknown>, sessionId?: string): DownloadWatcher {
     const { finish, dispose } = this._createDownloadWatcher(entry, params);
-    const printed = this._watchDesktopDialogs(entry.sessionId, { entry, frame: sessionId });
-    return { finish: async () => ({ ...(await finish()), ...(await printed()) }), dispose };
+    entry.fileQuestion = null;
+    const printed = this._watchDesktopDialogs(entry.sessionId, {
+      entry,
+      frame: sessionId,
+      index: Number(params.index),
+    });
+    const asked = () => (entry.fileQuestion ? { message: FILE_ASKED } : {});
+    return { finish: async () => ({ ...(await finish()), ...(await printed()), ...asked() }), dispose };
   },
 
   /**
@@ -36,7 +46,7 @@ export const desktopDialogOperations = {
    * no file chooser, since files come by `upload`, and no printer's. What a tab's page, the next one in it or a tab that
    * opens in the session wants printed is saved as a file. Gives a function that tells of the first one, if it is there.
    */
-  _watchDesktopDialogs(session: string, { entry, frame: clickedFrame, byKeys = false }: DialogWatchOptions) {
+  _watchDesktopDialogs(session: string, { entry, frame: clickedFrame, index, byKeys = false }: DialogWatchOptions) {
     const from = Date.now();
     const script = { report: REPORT_BINDING, from, until: from + this.clickPrintWatchMs, byKeys };
     const source = callText(catchPrinting, script);
@@ -66,6 +76,12 @@ export const desktopDialogOperations = {
       this.eventBus.on(EVENT_TYPES.WORKBENCH_REGISTERED, ({ payload }) => {
         const opened = tabOf(payload as { id: string });
         if (opened) watch(opened);
+      }),
+      this.eventBus.on(EVENT_TYPES.CDP_MESSAGE, ({ payload }) => {
+        if (payload.method !== 'Page.fileChooserOpened' || payload.id !== entry?.id || index === undefined) return;
+        const { backendNodeId } = payload.params as Protocol.Page.FileChooserOpenedEvent;
+        const input = entry.client.send('DOM.resolveNode', { backendNodeId }, payload.sessionId);
+        entry.fileQuestion = { index, input: input.then(({ object }) => object.objectId).catch(() => undefined) };
       }),
       this.eventBus.on(EVENT_TYPES.CDP_MESSAGE, ({ payload }) => {
         if (payload.method !== 'Runtime.bindingCalled' || payload.params.name !== REPORT_BINDING) return;

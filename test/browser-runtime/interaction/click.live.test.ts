@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 import { DEFAULT_TUNING } from '../../../src/browser-runtime/runtime-tuning.js';
 import type { DownloadInfo } from '../../../src/browser-runtime/watchdogs/watchdog-types.js';
 import { type Site, startSite } from '../../harness/site.js';
@@ -47,6 +48,12 @@ before(async () => {
       </script>`,
     '/printed': '<title>Printed</title><body onload="print()">',
     '/frame': `<iframe id="frame"></iframe><script>frame.src = '//b.localhost:' + location.port + '/count'</script>`,
+    '/asking': `<input type="file" hidden><button>Photo</button><script>
+      document.querySelector('button').onclick = () => {
+        const input = Object.assign(document.createElement('input'), { type: 'file' });
+        input.onchange = () => { document.body.dataset.photo = input.files[0].name };
+        input.click();
+      }</script>`,
     '/chooser': '<input type="file" hidden><button onclick="previousElementSibling.click()">Upload</button>',
     '/count': `<button onclick="${COUNT}">Count</button>`,
   });
@@ -162,6 +169,18 @@ test("a button that asks for a file doesn't open the desktop's file chooser", as
   assert.equal(await isPrintCaught(), true);
   agent.runtime._noteUserInput(entry);
   assert.equal(await isPrintCaught(), false, 'the person gets a dialog');
+});
+
+test('the file that a button asks for is given on that button', async () => {
+  const { run } = agent;
+  const { find, evaluate } = await open('asking', '/asking');
+  await run('observe', 'asking');
+  const { index } = find('Photo');
+  const { message } = await run('click', 'asking', { index });
+  assert.match(message, /upload/);
+  await run('observe', 'asking');
+  await run('upload', 'asking', { index, files: [fileURLToPath(import.meta.url)] });
+  assert.equal(await evaluate('document.body.dataset.photo'), 'click.live.test.js');
 });
 
 test('a click in a tab behind takes neither the keyboard nor the pointer from the user', async () => {

@@ -94,6 +94,9 @@ async function findInput(
 ): Promise<FileInput> {
   const backendNodeId = Number(element.backendNodeId);
   if (isFileInput(element) && backendNodeId > 0) return { backendNodeId };
+  const asked = entry.fileQuestion?.index === element.index && (await entry.fileQuestion.input);
+  entry.fileQuestion = null;
+  if (asked) return { objectId: asked };
   const definitions = runtime._uploadFileInputFinderSource();
   const find = definedFunction<typeof quorFindFileInputNearElement>(definitions, 'quorFindFileInputNearElement');
   const { objectId } = await runtime
