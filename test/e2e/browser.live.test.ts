@@ -18,7 +18,7 @@ after(async () => {
 });
 
 const tabs = () =>
-  shell.ui.evaluate<{ active: number; tabs: { tabId: string; url: string }[] }>(
+  shell.ui.evaluate<{ active: number; tabs: { tabId: string; url: string; favicon: string }[] }>(
     `quorDesktop.browser.listTabs('${id}')`,
   );
 const shown = async () => (await shell.views()).filter(({ visible }) => visible).map(({ tabId }) => tabId);
@@ -30,6 +30,7 @@ test('The tabs outlive a reload and a crash of the page that shows them', async 
   await shell.ui.evaluate(`quorDesktop.browser.restoreTabs('${id}', ${JSON.stringify({ tabs: saved, active: 3 })})`);
   await present();
   await until('the restored tab is shown', async () => (await shown()).join() === `${id}#t3`);
+  await until('it has its icon, the last thing to come', async () => (await tabs()).tabs[3]!.favicon);
   const before = await tabs();
   assert.equal(before.tabs.length, TABS);
 

@@ -80,7 +80,9 @@ test('navigate tells where it has led', async () => {
     ['/late', '/late', { settled: true, networkIdleTimedOut: false }],
   ];
   for (const [path, end, facts = {}] of cases) {
-    const { status, body } = await go(` ${site.url(path)} `, path === '/late' ? { networkIdleTimeoutMs: 8000 } : {});
+    // Its page may be slow to ask for the list.
+    const patience = path === '/late' ? { networkIdleMs: 1500, networkIdleTimeoutMs: 8000 } : {};
+    const { status, body } = await go(` ${site.url(path)} `, patience);
     assert.equal(status, 200, `${path}: ${JSON.stringify(body)}`);
     const { navigated, finalUrl, requestedUrl, loadCompleted } = body.result;
     assert.deepEqual([navigated, finalUrl, requestedUrl], [site.url(end), site.url(end), site.url(path)]);
@@ -95,15 +97,13 @@ test('navigate tells where it has led', async () => {
 });
 
 test('a failed navigation says why, with its number, and whether the user may try again', async () => {
-  const nobody = await startSite();
-  await nobody.close();
   const cases: [url: string, code: number | undefined, words: RegExp, userRetryable: boolean][] = [
     [site.url('/broken'), undefined, /HTTP ERROR 503/, false],
     [site.url('/missing-empty'), -379, /ERR_HTTP_RESPONSE_CODE_FAILURE/, false],
     [site.url('/empty'), -2, /ERR_FAILED/, false],
     [site.url('/file'), -2, /ERR_FAILED/, false],
     [site.url('/cut'), undefined, /ERR_CONTENT_LENGTH_MISMATCH/, false],
-    [nobody.url('/'), -102, /ERR_CONNECTION_REFUSED/, true],
+    ['http://a.localhost:65534/', -102, /ERR_CONNECTION_REFUSED/, true],
     ['http://nobody.invalid/', -105, /ERR_NAME_NOT_RESOLVED/, true],
     [secure.url('/'), -202, /ERR_CERT_AUTHORITY_INVALID/, false],
   ];

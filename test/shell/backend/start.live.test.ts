@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { chmodSync, cpSync, readFileSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, createServer, type Server } from 'node:net';
+import { createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import test, { type TestContext } from 'node:test';
 import { until } from '../../harness/until.js';
@@ -170,13 +170,12 @@ async function occupy(port: number): Promise<Server> {
   return server;
 }
 
-/** Takes three neighbouring ports, wherever the machine has them. */
+/** Takes three neighbouring ports. None is one that the system hands out, or another test could get it as soon as it is free. */
 async function occupyThree(t: TestContext) {
   for (;;) {
-    const first = await occupy(0);
-    const floor = (first.address() as AddressInfo).port;
-    const others = await Promise.allSettled([occupy(floor + 1), occupy(floor + 2)]);
-    const servers = [first, ...others.flatMap((other) => (other.status === 'fulfilled' ? [other.value] : []))];
+    const floor = 10_000 + Math.floor(Math.random() * 20_000);
+    const taken = await Promise.allSettled([0, 1, 2].map((offset) => occupy(floor + offset)));
+    const servers = taken.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []));
     t.after(() => {
       for (const server of servers) server.close();
     });

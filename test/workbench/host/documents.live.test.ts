@@ -10,12 +10,9 @@ const id = 'documents';
 let browser: RunningBrowser;
 let site: Site;
 /** Nobody listens there. */
-let deadUrl: string;
+const deadUrl = 'http://b.localhost:65534/';
 
 before(async () => {
-  const gone = await startSite();
-  deadUrl = gone.url('/', 'b.localhost');
-  await gone.close();
   const answer = (status: number, text?: string) => (_: unknown, response: ServerResponse) =>
     response.writeHead(status, text ?? '', { 'Content-Type': 'text/html' }).end(`<title>${status}</title>`);
   const icons = '<link rel="Shortcut ICON" href="/a.png"><link rel="apple-touch-icon" href="/touch.png">';

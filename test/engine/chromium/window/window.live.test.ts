@@ -145,8 +145,9 @@ for (const windowManager of [false, true]) {
       for (const name of names) window.on(name, () => seen.push(name));
       const id = tool('search', '--onlyvisible', '--classname', 'crx_').trim();
       tool(...[220, 240, 260, 280].flatMap((x) => ['windowmove', id, String(x), '100', 'sleep', '0.03']));
-      await settled('moved', () => seen.includes('moved'));
-      assert.equal(window.getBounds().x, 280);
+      await settled('moved', () => seen.includes('moved') && window.getBounds().x === 280);
+      // A slow machine can take the pauses between the steps for the end.
+      assert.deepEqual(new Set(seen.splice(0)), new Set(['moved']));
       tool('windowsize', id, '908', '732');
       await settled('resized', () => seen.includes('resized'));
       assert.deepEqual(window.getContentSize(), [900, 700]);
@@ -168,17 +169,7 @@ for (const windowManager of [false, true]) {
       assert.equal(window.isDestroyed(), false);
       tool(...closeButton);
       await settled('closed', () => window.isDestroyed());
-      assert.deepEqual(seen, [
-        'moved',
-        'resized',
-        'maximize',
-        'unmaximize',
-        'minimize',
-        'restore',
-        'close',
-        'close',
-        'closed',
-      ]);
+      assert.deepEqual(seen, ['resized', 'maximize', 'unmaximize', 'minimize', 'restore', 'close', 'close', 'closed']);
     });
   });
 }
