@@ -5,7 +5,8 @@ import { travelTime } from './travel-time.js';
 /** One more move for each of these stretches. */
 const PIXELS_PER_STEP = 90;
 const LARGEST_BOW = 24;
-const LONGEST_ANSWER_MS = 1000;
+/** A minimised window draws once a second, and its pages hear of a move no sooner. */
+const LONGEST_ANSWER_MS = 250;
 
 export type MouseButton = 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward';
 
