@@ -11,7 +11,7 @@ export const root = dirname(dirname(fileURLToPath(import.meta.url)));
  * For Node when it runs the shell. New objects get little room, in megabytes: the whole shell stands still while it is
  * cleared, some milliseconds instead of twenty and more. One thread does that quicker than several that wait for each other.
  */
-export const SHELL_OPTIONS = ['--enable-source-maps', '--max-semi-space-size=4', '--no-parallel-scavenge'];
+export const SHELL_OPTIONS = ['--enable-source-maps', '--max-semi-space-size=2', '--no-parallel-scavenge'];
 
 const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
 const PYTHON_NAMES = ['python3', 'python3.13', 'python3.12', 'python3.11', 'python'];

@@ -63,11 +63,20 @@ export async function nextTurn(): Promise<void> {
   since = performance.now();
 }
 
+function isLong(): boolean {
+  return performance.now() - since >= (tidying ? LONGEST_TIDY_TURN : LONGEST_TURN);
+}
+
+/** As `nextTurn`, unless this turn has just begun: between pieces of work of which each may be long on a large page. */
+export async function giveWay(): Promise<void> {
+  if (isLong()) await nextTurn();
+}
+
 /** Does the work a little at a time. */
 export async function inTurns<Result>(work: Pieces<Result>): Promise<Result> {
   for (let step = work.next(); ; step = work.next()) {
     // Also at the end: the next work may follow at once.
-    if (performance.now() - since >= (tidying ? LONGEST_TIDY_TURN : LONGEST_TURN)) await nextTurn();
+    if (isLong()) await nextTurn();
     if (step.done) return step.value;
   }
 }

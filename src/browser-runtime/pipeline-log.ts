@@ -47,13 +47,19 @@ export function sample(label: string, item: unknown, maxStr = 160): void {
 /** What the agent gets. */
 export function final(text: string, sampleLines = 12): void {
   write(() => {
-    const lines = masked(text).split('\n');
-    const size = `${lines.length} 行 / ${text.length} 字符`;
+    // Never all lines at once: a large page has many.
+    let lines = 1;
+    let end = text.length;
+    for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) {
+      if (lines === sampleLines) end = at;
+      lines += 1;
+    }
+    const size = `${lines} 行 / ${text.length} 字符`;
     return [
       rule('▲'),
       `最终回传 Python 的 dom(= 发给 LLM 的那串)· ${size}:`,
-      ...lines.slice(0, sampleLines),
-      ...(lines.length > sampleLines ? [`… (共 ${size},完整内容见 llm-io.log 的工具结果)`] : []),
+      masked(text.slice(0, end)),
+      ...(lines > sampleLines ? [`… (共 ${size},完整内容见 llm-io.log 的工具结果)`] : []),
       rule('▲'),
     ];
   });

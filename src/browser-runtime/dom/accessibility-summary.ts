@@ -142,7 +142,7 @@ export function mergeAccessibility(
     const { role, name, attributes, value } = entry;
     return {
       ...element,
-      accessibility: { role, name, attributes: { ...attributes }, ...(value && { value }) },
+      accessibility: { role, name, attributes, ...(value && { value }) },
       text: element.text || name,
     };
   });

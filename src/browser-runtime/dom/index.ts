@@ -27,8 +27,13 @@ export { isCssHiddenNode } from './layout.js';
 export { mergedElements } from './merge-elements.js';
 export { logicalChildrenFor } from './node-tree.js';
 export { detectPagination, haystackForElement, isDisabledElement, paginationOf } from './pagination.js';
-export { PAGE_CHANGED_CLEAR_REASONS, SelectorMap, type SelectorMapSnapshot } from './selector-map.js';
-export { buildEnhancedSnapshotState, enhancedSnapshotState, type SnapshotOptions } from './snapshot-service.js';
+export { elementsByIndex, PAGE_CHANGED_CLEAR_REASONS, SelectorMap, type SelectorMapSnapshot } from './selector-map.js';
+export {
+  backendNodeIdsOf,
+  buildEnhancedSnapshotState,
+  enhancedSnapshotState,
+  type SnapshotOptions,
+} from './snapshot-service.js';
 export {
   formatSupplementalElementsText,
   formatTargetFrameBlock,

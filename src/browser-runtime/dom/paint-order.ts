@@ -25,6 +25,7 @@ interface Painted {
 function* layersOf({ nodes, ordered }: Pick<SnapshotDocument, 'nodes' | 'ordered'>): Pieces<Painted[][]> {
   const sizes = new Uint32Array(nodes.length).fill(1);
   for (let at = ordered.length - 1; at >= 0; at--) {
+    if (at % 1024 === 0) yield;
     const { nodeIndex, parent } = ordered[at]!;
     if (parent) sizes[parent.nodeIndex]! += sizes[nodeIndex]!;
   }

@@ -1,3 +1,4 @@
+import { atOnce, type Pieces } from '../../base/turns.js';
 import type { ObservedElement } from './types.js';
 
 /** Reasons that mean the page itself changed, so that indexes belong to an older page. */
@@ -22,6 +23,16 @@ export interface SelectorMapSnapshot {
   elements: ObservedElement[];
 }
 
+/** Leaves out elements whose index is no number. */
+export function* elementsByIndex(elements: readonly ObservedElement[]): Pieces<Map<number, ObservedElement>> {
+  const items = new Map<number, ObservedElement>();
+  for (const element of elements) {
+    const index = Number(element?.index);
+    if (Number.isFinite(index) && items.set(index, element).size % 1024 === 0) yield;
+  }
+  return items;
+}
+
 /** One tab's elements by the index under which the last observation showed them to the agent. */
 export class SelectorMap {
   /** Moves whenever the published set changes. */
@@ -36,16 +47,16 @@ export class SelectorMap {
     return this.items.size;
   }
 
-  /** Replaces the whole set; elements whose index is no number are left out. Returns how many there are now. */
+  /** Replaces the whole set. Returns how many there are now. */
   update(elements: readonly ObservedElement[]): number {
-    this.items.clear();
-    for (const element of elements) {
-      const index = Number(element?.index);
-      if (Number.isFinite(index)) this.items.set(index, element);
-    }
+    return this.publish(atOnce(elementsByIndex(elements)));
+  }
+
+  publish(items: Map<number, ObservedElement>): number {
+    this.items = items;
     this.generation += 1;
     this.reason = 'updated';
-    return this.items.size;
+    return items.size;
   }
 
   clear(reason = 'cleared'): void {

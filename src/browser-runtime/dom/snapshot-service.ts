@@ -68,7 +68,9 @@ export function* enhancedSnapshotState(
   yield;
   for (const document of builtDocuments) yield* markDocument(document, stats);
 
+  yield;
   const known = new Set(previousState?.backendNodeIds);
+  yield;
   const elements = yield* indexElements(traversalRoots, { maxElements, known }, stats);
   for (const { root } of topDocuments) root.hasDisplayDescendant = hasDisplayDescendant(root);
 
@@ -85,12 +87,18 @@ export function* enhancedSnapshotState(
     stats,
     seenBackendNodeIds,
     state: {
-      backendNodeIds: elements.flatMap(({ backendNodeId }) => (backendNodeId ? [Number(backendNodeId)] : [])),
+      backendNodeIds: backendNodeIdsOf(elements),
       elementCount: elements.length,
       serializedNodeCount: stats.serializedNodeCount,
       compactSerializedNodeCount: stats.compactSerializedNodeCount,
     },
   };
+}
+
+export function backendNodeIdsOf(elements: readonly ObservedElement[]): number[] {
+  const ids: number[] = [];
+  for (const { backendNodeId } of elements) if (backendNodeId) ids.push(Number(backendNodeId));
+  return ids;
 }
 
 /** Finishes one document: those that come later in the capture are still unmarked. */

@@ -30,7 +30,9 @@ export function* textInPieces(lines: Iterable<string>): Pieces<string> {
     yield;
   }
   if (kept.length) parts.push(kept.join('\n'));
-  return parts.join('\n');
+  const text = parts.join('\n');
+  yield;
+  return text;
 }
 
 export function indentFor(depth: number): string {

@@ -1,10 +1,12 @@
 import { errorText, textOf } from '../../base/text.js';
-import { inParts, inTurns, nextTurn, partByPart } from '../../base/turns.js';
+import { giveWay, inParts, inTurns, nextTurn, partByPart } from '../../base/turns.js';
 import { within } from '../../base/values.js';
 import {
+  backendNodeIdsOf,
   type DomState,
   type EnhancedSnapshotState,
   type EnhancedSnapshotStats,
+  elementsByIndex,
   type ObservedElement,
   type PaginationInfo,
   paginationOf,
@@ -109,7 +111,8 @@ export const observeOperations = {
 
     const synthetic = syntheticState(entry, documentRevision);
     const all = [...view.elements, ...targets.elements].slice(0, cap);
-    const elements = this._assignStableSelectorIndexes(synthetic, all);
+    await giveWay();
+    const elements = await inTurns(this._stableSelectorIndexes(synthetic, all));
     // It marks the elements that lead to other pages, so it comes before the texts.
     const pagination = paginationOf(
       await inTurns(inParts(elements, (part) => this._detectPagination(part).candidates)),
@@ -121,6 +124,7 @@ export const observeOperations = {
     const stats: Partial<EnhancedSnapshotStats> | null = view.enhanced?.text ? view.enhanced.stats : view.snapshotStats;
     const navigationFailure = failureOf(entry);
     const written = await writeTexts(this, view, { ...targets, elements });
+    await giveWay();
     const isCompact = firstText(params.domFormat, params.dom_format).toLowerCase() === 'compact';
     const texts = withPrefixLines(
       { text: (isCompact && written.compactText) || written.text, compactText: written.compactText },
@@ -156,7 +160,10 @@ export const observeOperations = {
       ...recentEventsFor(this, params),
       tabs: this._tabsSummary(entry),
     };
+    await giveWay();
     const domState = nextDomState(view.enhanced, previousState, elements, documentRevision);
+    await giveWay();
+    const byIndex = await inTurns(elementsByIndex(elements));
 
     await nextTurn();
     // From here on nothing waits, so that all that is published belongs to one document.
@@ -164,7 +171,7 @@ export const observeOperations = {
     entry.syntheticSelectorIndexes = synthetic.syntheticSelectorIndexes!;
     entry.syntheticSelectorDocumentRevision = documentRevision;
     entry.nextSyntheticSelectorIndex = synthetic.nextSyntheticSelectorIndex!;
-    entry.selectorMap.update(elements);
+    entry.selectorMap.publish(byIndex);
     entry.domState = domState;
     const seen = { ...facts, ...this._pdfViewerInfo(entry, facts.url), documentRevision };
     const captcha = this._detectCaptcha(entry, seen, elements) ?? { detected: false };
@@ -296,8 +303,7 @@ function nextDomState(
 ): DomState | null {
   const base = enhanced?.elements.length ? enhanced.state : previous;
   if (!base) return null;
-  const backendNodeIds = elements.flatMap(({ backendNodeId }) => (backendNodeId ? [Number(backendNodeId)] : []));
-  return { ...base, backendNodeIds, elementCount: elements.length, documentRevision };
+  return { ...base, backendNodeIds: backendNodeIdsOf(elements), elementCount: elements.length, documentRevision };
 }
 
 function logStages(

@@ -1,4 +1,6 @@
+import { atOnce, type Pieces } from '../../base/turns.js';
 import type { ObservedElement } from '../dom/index.js';
+import type { ElectronBrowserRuntime } from '../runtime-host.js';
 
 /** Beyond every id that the engine gives to an element. */
 export const SYNTHETIC_SELECTOR_INDEX_BASE = 0x80000000;
@@ -29,12 +31,21 @@ export const stableIndexOperations = {
     state: SyntheticSelectorIndexState | null | undefined,
     elements: ObservedElement[],
   ): ObservedElement[] {
+    return atOnce(this._stableSelectorIndexes(state, elements));
+  },
+
+  /** The same in pieces. */
+  *_stableSelectorIndexes(
+    state: SyntheticSelectorIndexState | null | undefined,
+    elements: ObservedElement[],
+  ): Pieces<ObservedElement[]> {
     if (!state) return elements;
     if (!(state.syntheticSelectorIndexes instanceof Map)) state.syntheticSelectorIndexes = new Map();
     const registry = state.syntheticSelectorIndexes;
     const own: number[] = [];
     const others: ObservedElement[] = [];
-    for (const element of elements) {
+    for (const [at, element] of elements.entries()) {
+      if (at % 1024 === 1023) yield;
       // The page itself knows the element by this number.
       if (element.selector && !isGiven(element.selectorIndex) && Number.isFinite(Number(element.index))) {
         element.selectorIndex = Number(element.index);
@@ -74,7 +85,7 @@ export const stableIndexOperations = {
     state.nextSyntheticSelectorIndex = next;
     return elements;
   },
-} satisfies Record<string, unknown> & ThisType<{ _syntheticSelectorIdentity(element: ObservedElement): string }>;
+} satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 
 export type StableIndexOperations = typeof stableIndexOperations;
 

@@ -5,8 +5,10 @@ import { endOfText, readJsonInPieces } from './read-json.js';
 
 /** In bytes. At one that is longer Chromium closes the connection, without a word and without ending. */
 export const LARGEST_MESSAGE = 100 * 2 ** 20 - 1;
-/** From here on a message is looked through for bodies before it is read, and an answer is read in pieces. In bytes. */
+/** From here on a message is looked through for bodies before it is read. In bytes. */
 const LARGE = 2 ** 20;
+/** From here on an answer is read in pieces, in bytes. */
+const LARGE_ANSWER = 2 ** 18;
 /** Of an answer that takes much memory to read, in bytes. */
 const HUGE = 8 * 2 ** 20;
 /** What holds the body of a page's request. Nobody reads it, and a page can send more than a text can hold. */
@@ -47,7 +49,7 @@ export class MessageReader {
       this.#rest = [];
       start = end + 1;
       const size = sizeOf(parts);
-      const head = size > LARGE ? Buffer.concat(parts, 100).toString('latin1') : '';
+      const head = size > LARGE_ANSWER ? Buffer.concat(parts, 100).toString('latin1') : '';
       if (size > LONGEST_SAID && SAID.test(head)) continue;
       const id = ANSWER.exec(head)?.[1];
       if (id) this.#takeAnswer(Number(id), parts);

@@ -1,7 +1,7 @@
 import type { Pieces } from '../../../base/turns.js';
 
-/** Bytes that are read at once: about a millisecond. */
-const PIECE = 64 * 1024;
+/** Bytes that are read at once: some tenths of a millisecond, and several times as long while V8 clears memory meanwhile. */
+const PIECE = 16 * 1024;
 
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
@@ -117,6 +117,7 @@ export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
       return read;
     }
     at += 1;
+    yield;
     return bytes[at - 1] === BRACKET ? yield* list() : yield* record();
   }
 
@@ -130,8 +131,11 @@ export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
         at += length;
         yield;
       } else parts.push([yield* value()]);
-      if (isLast()) return ([] as unknown[]).concat(...parts);
+      if (isLast()) break;
     }
+    const members = ([] as unknown[]).concat(...parts);
+    yield;
+    return members;
   }
 
   function* record(): Pieces<Record<string, unknown>> {
