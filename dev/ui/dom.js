@@ -20,11 +20,17 @@ export function iconButton(label, path, onclick) {
 /** A site's sign: its icon, else a blank sheet. */
 export function siteIcon(url = '') {
   const image = element('img', { alt: '', referrerPolicy: 'no-referrer' });
-  image.addEventListener('error', () => image.removeAttribute('src'));
+  /** The address that gave no picture; it is asked again after the next load of the page. */
+  let missing = '';
+  image.addEventListener('error', () => {
+    missing = image.getAttribute('src');
+    image.removeAttribute('src');
+  });
   const icon = element('span', { className: 'site-icon' }, image);
   icon.show = (next) => {
+    if (next !== missing) missing = '';
     if (!next) image.removeAttribute('src');
-    else if (image.getAttribute('src') !== next) image.src = next;
+    else if (!missing && image.getAttribute('src') !== next) image.src = next;
   };
   icon.show(url);
   return icon;

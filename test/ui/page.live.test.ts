@@ -51,6 +51,19 @@ test('The card leads into the workspace, where the agent answers', async () => {
   await shell.ui.evaluate(`${one('.composer textarea')}.value = ''`);
 });
 
+test('An icon that a site lacks is asked for once in each load of its page', async () => {
+  const asked = await shell.ui.evaluate(`import('./dom.js').then(async ({ siteIcon }) => {
+    const icon = siteIcon('data:,');
+    const image = icon.firstChild;
+    await new Promise((resolve) => image.addEventListener('error', resolve));
+    return ['data:,', '', 'data:,'].map((url) => {
+      icon.show(url);
+      return image.getAttribute('src');
+    });
+  })`);
+  assert.deepEqual(asked, [null, null, 'data:,']);
+});
+
 test('Files are found, shown, and shown again when they change', async () => {
   await shell.press('Alt+3');
   await pageHas(`${one('.entries')}.innerText.includes('note.txt')`);
