@@ -155,6 +155,8 @@ test('a form is sent by whatever serves as its button, and not when the page mak
     await agent.run('newTab', session, { url: site.url('/empty') });
     for (const [at, [name, [, expected]]] of cases) {
       await agent.run('navigate', session, { url: site.url(`/case?${at}`) });
+      // A page can be used before its frames are whole.
+      await agent.run('settle', session, { networkIdleMs: 0 });
       const { body } = await agent.ask('formSubmit', session, await planOf(session, { To: 'Ann' }, 'Pay'));
       const { status = 'refused', errorCode = body.errorCode } = body.result ?? {};
       const outcome = [...(status === 'completed' ? [] : [errorCode]), ...sentBy(`?${at}`)];
