@@ -15,6 +15,18 @@ const START_LIMIT_MS = 60_000;
 /** A process that ends closes its pipes a little before. */
 const LAST_BREATH_MS = 1000;
 
+/** What pages must do without. */
+const LEFT_OUT = [
+  // Their requests pass by the hook: redirects too, and what is sent once the view has gone.
+  'BackgroundFetch',
+  'FetchLaterAPI',
+  // So do theirs, and no view can show their dialogs: without them sites offer other ways to sign in and to pay.
+  'FedCm',
+  'WebPayments',
+  // Chromium crashes when a view's page asks for one.
+  'WebIdentityDigitalCredentials',
+];
+
 /** The start failed in a way that the user can mend; the message is one sentence. */
 export class EngineStartError extends Error {
   override name = 'EngineStartError';
@@ -74,8 +86,7 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     '--disable-quic',
     `--user-data-dir=${options.userData}`,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
-    // What a page leaves behind for later would be sent past the request hook once its view has gone.
-    '--disable-features=FetchLaterAPI',
+    `--disable-features=${LEFT_OUT.join()}`,
     `--host-resolver-rules=MAP shell.localhost 127.0.0.1:${options.hostPort}`,
     // Without it a covered window makes all its pages "hidden", and pictures of them never come.
     '--disable-backgrounding-occluded-windows',

@@ -126,6 +126,27 @@ test('nothing that was cancelled has reached the site', () => {
   );
 });
 
+test('a page is refused what Chromium would request past the hook or crash over', async () => {
+  await load(page, site.url('/asking'));
+  const asking = [
+    `navigator.credentials.get({ identity: { providers: [{ configURL: location.origin + '/past', clientId: '1' }] } })`,
+    `navigator.credentials.get({ digital: { requests: [{ protocol: 'openid4vp', data: {} }] } })`,
+    `new PaymentRequest([{ supportedMethods: location.origin + '/past' }], { total: { label: 'a', amount: { currency: 'EUR', value: '1' } } }).canMakePayment()`,
+    `navigator.serviceWorker.register('/service.js')
+      .then(() => navigator.serviceWorker.ready)
+      .then((worker) => worker.backgroundFetch.fetch('a', '/past'))`,
+  ];
+  for (const script of asking) {
+    const outcome = await page.executeJavaScript(
+      `(async () => ${script})().then(() => 'granted', () => 'refused')`,
+      true,
+    );
+    assert.equal(outcome, 'refused', script);
+  }
+  const past = site.requests.filter((request) => /past|web-identity/.test(request));
+  assert.deepEqual(past, []);
+});
+
 test('a request that is redirected to another site keeps its origin, unless a third one redirects it', async () => {
   const host = 'other.localhost';
   await load(page, site.url('/here', host));
