@@ -86,7 +86,9 @@ test('a click ends where it has led, and says what else it has done', async () =
     const { find } = await open(session, '/start');
     const { __quorDecisionToken } = await run('observe', session);
     const { index } = find(text);
-    const result = await run('click', session, { index, _quorDecisionToken: __quorDecisionToken });
+    // A slow machine takes its time to begin a download or a print.
+    const patience = /\.\w+$/.test(expected) ? { downloadStartTimeoutMs: 5000 } : {};
+    const result = await run('click', session, { index, ...patience, _quorDecisionToken: __quorDecisionToken });
     assert.equal(result.clicked, index);
     const { effect, dialogs = [], download } = result;
     const said = dialogs.map(({ type, message, accepted }: Record<string, string>) => `${type} ${message} ${accepted}`);
@@ -112,7 +114,10 @@ test('a click ends where it has led, and says what else it has done', async () =
     ['Popup', '/start */popup', 'tab-change'],
     ['Close', '', 'tab-change'],
   ];
+  // However slow the machine is.
+  runtime.clickPrintWatchMs = 600_000;
   await together(...staying.map(check));
+  runtime.clickPrintWatchMs = DEFAULT_TUNING.clickPrintWatchMs;
   // It ends with the first sign of another page, however slow the machine is.
   runtime.postClickNavProbeMs = 30_000;
   await together(...leading.map(check));

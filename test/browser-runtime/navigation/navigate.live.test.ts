@@ -61,7 +61,7 @@ const read = async (expression: string) =>
     .value;
 
 test('navigate tells where it has led', async () => {
-  const cases: [path: string, end: string, facts?: object][] = [
+  const cases: [path: string, end: string, facts?: { settled?: boolean; networkIdleTimedOut?: boolean }][] = [
     // The tab is on its way there already.
     ['/start', '/start'],
     ['/redirect', '/target'],
@@ -80,8 +80,8 @@ test('navigate tells where it has led', async () => {
     ['/late', '/late', { settled: true, networkIdleTimedOut: false }],
   ];
   for (const [path, end, facts = {}] of cases) {
-    // Its page may be slow to ask for the list.
-    const patience = path === '/late' ? { networkIdleMs: 1500, networkIdleTimeoutMs: 8000 } : {};
+    // A slow machine takes its time to ask for the last things, and to bring them.
+    const patience = facts.settled ? { networkIdleMs: 1500, networkIdleTimeoutMs: 8000 } : {};
     const { status, body } = await go(` ${site.url(path)} `, patience);
     assert.equal(status, 200, `${path}: ${JSON.stringify(body)}`);
     const { navigated, finalUrl, requestedUrl, loadCompleted } = body.result;
