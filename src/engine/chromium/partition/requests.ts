@@ -98,7 +98,7 @@ export class Requests {
 
   async pauseAll(): Promise<void> {
     this.#patterns = ALL;
-    await this.start();
+    await Promise.all([this.start(), this.workers.attach()]);
   }
 
   /** From now on a gate holds the requests of views, but for their documents. */
@@ -156,7 +156,7 @@ export class Requests {
     else {
       const held = this.#held.get(frameId);
       const hasGate = this.#hasGate;
-      const decide = () => this.workers.whenFollowed(frameId, () => this.#decide(paused, hasGate));
+      const decide = () => this.#decide(paused, hasGate);
       if (held) held.push(decide);
       else if (this.#isKnown(frameId)) decide();
       else this.frames.whenTold(frameId, decide);

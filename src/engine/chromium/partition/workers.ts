@@ -1,6 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
-import type { Connection } from '../protocol/connection.js';
+import type { Connection, ProtocolSession } from '../protocol/connection.js';
+import { callText } from '../protocol/page-script.js';
 import type { KnownFrames } from './known-frames.js';
+import { limitUploads } from './large-uploads.page.js';
 import type { Partition } from './partition.js';
 import { PausedRequest } from './paused-request.js';
 
@@ -10,24 +12,26 @@ const IDLE_MS = 30_000;
 /** Their own scripts are paused for all. */
 const OWN_REQUESTS = ['XHR', 'Script', 'Image', 'Font', 'Stylesheet', 'Media', 'Ping'] as const;
 
+/** Of their targets. */
+const TYPES = ['service_worker', 'shared_worker'];
+
 interface Worker {
   type: string;
   url: string;
   /** Those that it may belong to. */
   partitions: Partition[];
-  /** Whether what it requests is paused by now, or it has gone. */
-  followed: Promise<void>;
 }
 
 /**
  * Workers that several pages may share and that can outlive them. They belong to no view, so the host page hears
- * nothing of what their scripts request: each gets a session of its own for that.
+ * nothing of what their scripts request: each gets a session of its own for that, and waits for it at its start.
  */
 export class Workers {
   readonly #connection: Connection;
   readonly #frames: KnownFrames;
   readonly #paused: (request: PausedRequest) => void;
   readonly #workers = new Map<string, Worker>();
+  readonly #sessions = new Set<ProtocolSession>();
   #areFollowed = false;
 
   constructor(connection: Connection, frames: KnownFrames, paused: (request: PausedRequest) => void) {
@@ -37,8 +41,7 @@ export class Workers {
   }
 
   add({ targetId, type, url }: Protocol.Target.TargetInfo): void {
-    const followed = this.#areFollowed ? this.#follow(targetId) : Promise.resolve();
-    this.#workers.set(targetId, { type, url, partitions: this.#frames.partitionsShowing(url), followed });
+    this.#workers.set(targetId, { type, url, partitions: this.#frames.partitionsShowing(url) });
     this.#frames.announce(targetId);
   }
 
@@ -50,40 +53,51 @@ export class Workers {
     return this.#workers.has(targetId);
   }
 
-  /** A worker must not have its script before its requests are paused. For all others calls back at once. */
-  whenFollowed(targetId: string, go: () => void): void {
-    const worker = this.#workers.get(targetId);
-    if (worker) worker.followed.then(go);
-    else go();
-  }
-
   partitionsOf(targetId: string): readonly Partition[] {
     return this.#workers.get(targetId)?.partitions ?? [];
   }
 
+  /** From now on each new one waits at its start until it is prepared. */
+  async attach(): Promise<void> {
+    const { root } = this.#connection;
+    root.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type, targetId } }) => {
+      if (TYPES.includes(type)) this.#attached(this.#connection.session(sessionId), targetId);
+    });
+    setInterval(() => this.#endIdle(), IDLE_MS).unref();
+    // For all that the browser brings forth. `Target.setAutoAttach` would also stop each page that opens another.
+    const { targetInfo } = await root.send('Target.getTargetInfo', {});
+    const filter = TYPES.map((type) => ({ type }));
+    const { targetId } = targetInfo;
+    await root.send('Target.autoAttachRelated', { targetId, waitForDebuggerOnStart: true, filter });
+  }
+
   /** From now on their requests are paused, too. */
   follow(): void {
-    if (this.#areFollowed) return;
     this.#areFollowed = true;
-    for (const [targetId, worker] of this.#workers) worker.followed = this.#follow(targetId);
-    setInterval(() => this.#endIdle(), IDLE_MS).unref();
+    for (const session of this.#sessions) this.#pauseRequests(session);
   }
 
-  #follow(targetId: string): Promise<void> {
-    return this.#pauseRequests(targetId).catch(() => {
-      // The worker has ended already.
-    });
-  }
-
-  async #pauseRequests(targetId: string): Promise<void> {
-    const { root } = this.#connection;
-    const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
-    const session = this.#connection.session(sessionId);
+  #attached(session: ProtocolSession, targetId: string): void {
+    this.#sessions.add(session);
+    session.onEnd(() => this.#sessions.delete(session));
     session.on('Fetch.requestPaused', (event) => {
       this.#paused(new PausedRequest({ ...event, frameId: targetId }, session));
     });
+    const begin = async () => {
+      session.post('Runtime.evaluate', { expression: callText(limitUploads) });
+      if (this.#areFollowed) await this.#pauseRequests(session);
+      session.post('Runtime.runIfWaitingForDebugger');
+    };
+    begin();
+    // Chromium ends and starts a service worker as it needs it, and keeps the session.
+    session.on('Inspector.targetReloadedAfterCrash', begin);
+  }
+
+  #pauseRequests(session: ProtocolSession): Promise<void> {
     const patterns = OWN_REQUESTS.map((resourceType) => ({ resourceType }));
-    await session.send('Fetch.enable', { patterns });
+    return session.send('Fetch.enable', { patterns }).catch(() => {
+      // The worker has ended already.
+    });
   }
 
   #endIdle(): void {

@@ -67,6 +67,13 @@ before(async () => {
       addEventListener('activate', (event) => event.waitUntil(clients.claim()));
       addEventListener('fetch', (event) => event.respondWith(fetch('/blocked-service').catch(() => new Response('caught'))));
     `),
+    '/passing/worker.js': script(`
+      fetch('/blocked-first').catch(() => {});
+      addEventListener('activate', (event) => event.waitUntil(clients.claim()));
+      addEventListener('fetch', (event) => event.respondWith(event.request.url.endsWith('/own')
+        ? fetch('/echo', { method: 'POST', body: new Uint8Array(15e7) }).catch(() => new Response('refused'))
+        : fetch(event.request)));
+    `),
   };
   site = await startSite(pages);
   pages['/frames'] = `<script>heard = []; onmessage = ({ data }) => heard.push(data)</script>
@@ -117,6 +124,23 @@ test('the request hook reaches frames inside frames of other sites, workers and 
   })`);
   for (const request of ['deep', 'worker', 'shared', 'service']) assert.ok(asked.includes(`xhr /blocked-${request}`));
   assert.ok(asked.includes('webSocket /blocked-socket'));
+});
+
+test('a large upload passes the service worker that only passes it on, also when that starts anew', async () => {
+  await load(page, site.url('/passing/'));
+  await page.executeJavaScript(`navigator.serviceWorker.register('/passing/worker.js').then(() =>
+    new Promise((resolve) => (navigator.serviceWorker.oncontrollerchange = () => resolve())))`);
+  page.debugger.attach();
+  await page.debugger.sendCommand('ServiceWorker.enable');
+  await page.debugger.sendCommand('ServiceWorker.stopAllWorkers');
+  page.debugger.detach();
+  // Paused over the protocol, it would end Chromium.
+  const large = "{ method: 'POST', body: new Uint8Array(15e7).fill(1) }";
+  const read = (url: string, options = '{}') =>
+    page.executeJavaScript(`fetch('${url}', ${options}).then((response) => response.text(), String)`);
+  assert.equal(await read('/echo', large), `POST ${site.url('')} 150000000`);
+  assert.equal(await read('/own'), 'refused');
+  assert.equal(asked.filter((request) => request === 'xhr /blocked-first').length, 2);
 });
 
 test('nothing that was cancelled has reached the site', () => {
