@@ -137,11 +137,16 @@ export class Keyboard {
     this.#look();
   }
 
-  /** A page that does not have the keyboard, or only while it is lent, tells of a key of the person. */
-  heardElsewhere({ at, stamp }: Extract<InputReport, { report: 'typing' }>, source: ReportSource): void {
+  /**
+   * A page that does not have the keyboard, or only while it is lent, tells of a key of the person. Answers whether that has
+   * only gone astray.
+   */
+  heardElsewhere({ at, stamp }: Extract<InputReport, { report: 'typing' }>, source: ReportSource): boolean {
     this.#keep({ at, stamp, source, isAstray: true });
     const wasLent = this.#lending > 0 || at < this.#lentUntil;
-    if (wasLent || at < this.#pressedAt + LONGEST_PRESS) this.#bringLetters(false);
+    const isAstray = wasLent || at < this.#pressedAt + LONGEST_PRESS;
+    if (isAstray) this.#bringLetters(false);
+    return isAstray;
   }
 
   #keep(key: TypedKey): void {

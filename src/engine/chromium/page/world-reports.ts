@@ -43,7 +43,7 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
   } else if (report.report === 'typing') {
     if (page.input.keys.take(report.key)) return;
     if (browser.keyboard.owner === page) browser.keyboard.heard(report, source);
-    else browser.keyboard.heardElsewhere(report, source);
+    else if (browser.keyboard.heardElsewhere(report, source)) return;
     tellUserInput(page, 'key');
   } else if (report.report === 'key-release') {
     const isKnown = page.input.keys.take(report.key, true) || browser.keyboard.comesFromElsewhere(report.code, page);
