@@ -138,6 +138,7 @@ export const observeOperations = {
         accessibility,
       },
     );
+    await giveWay();
     logStages(entry, view, elements, texts.compactText || texts.text);
 
     const facts = {
