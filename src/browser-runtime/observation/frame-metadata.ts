@@ -122,6 +122,8 @@ export const frameMetadataOperations = {
         known.isCrossOrigin = Boolean(known.isCrossOrigin || isCrossOrigin);
         if (isOther || (!known.sessionId && sessionId)) {
           Object.assign(known, Object.fromEntries(Object.entries(own).filter(([, value]) => value)));
+          // Until such a frame is there, the page around it still shows an empty document in its place.
+          if (isOther) known.loaderId = frame.loaderId;
         }
       }
       for (const child of childFrames) visit(child, frameId);

@@ -96,3 +96,19 @@ test('a test for a person is told once, ends with its document, and is known fro
   ];
   for (const [text, kind] of words) assert.equal(see(text, 3)?.kind, kind, text);
 });
+
+test('a frame of another site is known by the document that its own session tells of', async () => {
+  const { runtime, open } = startTabs();
+  const entry: WorkbenchEntry = open('s');
+  const frame = (loaderId: string) => ({ frame: { id: 'F', loaderId } });
+  // The page around it still shows the empty document that was in its place.
+  const page = { frame: { id: 'P', loaderId: 'page' }, childFrames: [frame('empty')] };
+  entry.client.send = (async (_method: string, _params: object, sessionId?: string) => ({
+    frameTree: sessionId ? frame('document') : page,
+  })) as never;
+  const frames = new Map();
+  await runtime._collectFrameTreeFromSession(entry, { frames });
+  const own = { sessionId: 'S', targetId: 'F', target: { type: 'iframe' } };
+  await runtime._collectFrameTreeFromSession(entry, { frames, ...own });
+  assert.equal(frames.get('F').loaderId, 'document');
+});
