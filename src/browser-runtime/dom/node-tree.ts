@@ -16,6 +16,7 @@ import {
   shadowRootTypeFor,
   typedValue,
 } from './decoding.js';
+import { lendLabelPlaces } from './label-places.js';
 import { buildLayoutLookup, isDrawnByLabel, isHiddenByStyle, type LayoutLookup, toCssPixels } from './layout.js';
 import { capabilitiesFor, type scrollInfoFor, sharedScrollInfo } from './scroll-info.js';
 import type {
@@ -69,6 +70,7 @@ export function* buildDocuments(capture: SnapshotCapture | null | undefined, fac
     const scrollLeft = toCssPixels(document.scrollOffsetX, facts.devicePixelRatio) || 0;
     const ordered = yield* parentsFirst(documentRoots);
     yield* markOutOfSight(ordered, viewOf(ordered, { left: scrollLeft, top: scrollTop }));
+    yield* lendLabelPlaces(ordered);
     builtDocuments.push({ index, scrollTop, root, documentRoots, nodes, ordered });
   }
   return { builtDocuments, seenBackendNodeIds };

@@ -208,6 +208,24 @@ describe('what other elements hide', () => {
     assert.deepEqual(indexed(option(box('checkbox')), sheet), []);
   });
 
+  it('a box without a place of its own can be ticked where its label is shown', () => {
+    const sheet = element('div', { paint: 4 });
+    const switches: [string, PageNode['box']][] = [
+      ['left out', null],
+      ['without size', [0, 0, 0, 0]],
+    ];
+    for (const [name, box] of switches) {
+      const input = element('input', { attributes: { type: 'checkbox', id: 'x' }, box: box! });
+      const picture = element('span', { paint: 3 });
+      const option = (styles = {}) =>
+        element('div', {}, input, element('label', { attributes: { for: 'x' }, paint: 2, styles }, picture));
+      assert.deepEqual(indexed(option()), ['x'], name);
+      assert.deepEqual(indexed(option({ visibility: 'hidden' })), [], name);
+      assert.deepEqual(indexed(option(), sheet), [], name);
+      assert.deepEqual(indexed(element('label', { paint: 2 }, input, picture)), ['label', 'x'], name);
+    }
+  });
+
   it('what nobody can get to see has no index', () => {
     type Styles = Record<string, string>;
     const button = (box: PageNode['box'], styles: Styles = {}) => element('button', { box: box!, styles });
