@@ -66,7 +66,7 @@ export function isInteractiveNode({ attributes, layoutInfo, tag, node }: Interac
   // The accessibility tree says it of all that an editor holds: a paragraph can be gone to, a bold word is part of it.
   const isWord = layoutInfo?.computedStyles?.display === 'inline';
   if (isSetAndNot(attributes.editable, 'false') && !isWord) return true;
-  if (isSetAndNot(attributes.tabindex, '-1')) return true;
+  if (isSetAndNot(attributes.tabindex, '-1') || attributes.draggable === 'true') return true;
   if (hasAny(attributes, MOUSE_AND_KEY_HANDLERS) || hasAny(attributes, CONTROL_STATES)) return true;
   if (attributes.required === 'true') return true;
   if (layoutInfo?.computedStyles?.cursor === 'pointer') return true;

@@ -1,10 +1,10 @@
-/** Runs in a page with the console's own functions and finds what listens for clicks. */
+/** Runs in a page with the console's own functions and finds what listens for clicks, or takes what is dropped on it. */
 export function findClickListeners(): Element[] {
   const query = (globalThis as { getEventListeners?: (element: Element) => Record<string, unknown[]> })
     .getEventListeners;
   if (typeof query !== 'function') return [];
   const most = 10_000;
-  const types = ['click', 'mousedown', 'mouseup', 'pointerdown', 'pointerup'];
+  const types = ['click', 'mousedown', 'mouseup', 'pointerdown', 'pointerup', 'drop'];
   const skipped = new Set(['html', 'body', 'head', 'meta', 'link', 'style', 'script', 'title']);
   const elements: Element[] = [];
   const walk = (root: Document | ShadowRoot) => {

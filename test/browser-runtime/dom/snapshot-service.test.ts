@@ -29,6 +29,7 @@ describe('interactive elements', () => {
     [false, 'div', { tabindex: '-1', focusable: 'false' }],
     [true, 'div', { tabindex: '' }],
     [true, 'div', { settable: 'true' }],
+    [false, 'div', { draggable: 'false' }],
     [false, 'hr', { settable: 'true' }],
     [true, 'div', { role: 'GridCell' }],
     [true, 'div', { class: 'page-Search-box' }],

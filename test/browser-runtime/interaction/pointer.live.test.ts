@@ -11,7 +11,7 @@ const STYLE = `<!doctype html><style>
   .menu:hover ul { display: block } li { width: 200px; height: 30px; border: 1px solid; cursor: pointer }
 </style>`;
 /** A thing that can be carried, and a place that takes it. */
-const CARRY = `<div draggable="true" role="button" id="parcel" style="width: 80px">Parcel</div>
+const CARRY = `<div draggable="true" id="parcel" style="width: 80px">Parcel</div>
   <div role="button" id="shelf" style="margin: 60px 0 0 150px; width: 100px; height: 60px">Shelf</div><script>
   const log = [];
   for (const type of ['dragstart', 'dragover', 'drop', 'dragend']) addEventListener(type, (event) => {
@@ -45,6 +45,7 @@ const PAGES: Record<string, string> = {
     onpointerup = () => { held = null; };
   </script>`,
   '/carry': `${STYLE}${CARRY}`,
+  '/board': `${STYLE}${CARRY.replace('role="button"', 'ondrop="void 0"')}`,
   '/far': `${STYLE}${CARRY}<style>#shelf { margin-top: 1200px !important }</style>`,
   '/frames': `${STYLE}<p style="height: 900px">Above</p><iframe src="/carry" style="width: 400px; height: 250px; border: 7px solid"></iframe>
     <iframe style="width: 400px; height: 250px; border: 7px solid"></iframe><iframe style="display: block; height: 1500px"></iframe><script>
@@ -130,7 +131,7 @@ test('a slider and a list that can be sorted follow a drag', async () => {
 });
 
 test('a place that takes things gets what is dropped there, in frames too', async () => {
-  const { run, find, read } = await open('/carry');
+  const { run, find, read } = await open('/board');
   const [parcel, shelf] = await find('Parcel', 'Shelf');
   await run('drag', { index: parcel, targetIndex: shelf });
   assert.equal(await read('shelf.textContent'), 'a gift on parcel');
