@@ -30,8 +30,8 @@ export async function sitDownAt(window: BrowserWindow): Promise<Person> {
   const [left, top] = await originOf(window);
   const act = async (...words: (string | number)[]) => {
     const done = once(answers, 'line');
-    // Answers once all before it is done.
-    tool.stdin!.write(`${words.join(' ')} getmouselocation\n`);
+    // Answers once all before it is done. It looks at no window: one that closes meanwhile would end the tool.
+    tool.stdin!.write(`${words.join(' ')} getdisplaygeometry\n`);
     await done;
   };
   let place = { x: 0, y: 0 };
