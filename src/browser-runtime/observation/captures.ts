@@ -91,10 +91,15 @@ export const captureOperations = {
    * time.
    */
   async _captureAccessibility(
-    { client, targetManager }: WorkbenchEntry,
+    { client, targetManager, watchdog }: WorkbenchEntry,
     sessionId?: string,
     capture?: TakeCapture,
   ): Promise<AccessibilitySummary> {
+    // The engine guesses once for each table whether it holds data. In a tree that it has kept since the last page it did so
+    // while the table was still coming, and each visit may have another answer.
+    if (watchdog.loadedSessions.delete(sessionId ?? '')) {
+      client.send('Accessibility.disable', undefined, sessionId).catch(() => {});
+    }
     client.send('Accessibility.enable', undefined, sessionId).catch(() => {});
     const frameId = sessionId ? targetManager.sessions.get(sessionId) : targetManager.ownTargetId;
     if (capture && frameId) {

@@ -67,6 +67,8 @@ export class ElectronWatchdog {
   readonly downloadedUrlPaths = new Map<string, string>();
   /** Whether an address that looked like a document of the PDF viewer led to one. */
   readonly pdfViewerCache = new Map<string, boolean>();
+  /** Those in which a document has come since their accessibility was last read; the tab's own is the empty text. */
+  readonly loadedSessions = new Set<string>();
 
   readonly maxHarBodyBytes = capFromEnvironment('ELECTRON_BROWSER_HAR_BODY_LIMIT_BYTES', {
     standard: 256 * 1024,
@@ -131,6 +133,7 @@ export class ElectronWatchdog {
       this.detectedDownloadUrls,
       this.downloadedUrlPaths,
       this.pdfViewerCache,
+      this.loadedSessions,
     ];
     for (const collection of collections) collection.clear();
     this.downloads.length = 0;
@@ -196,6 +199,7 @@ export class ElectronWatchdog {
         break;
       case 'Page.lifecycleEvent':
         this._updateHarPageLifecycle(params);
+        if (params.name === 'DOMContentLoaded' || params.name === 'load') this.loadedSessions.add(sessionId ?? '');
         break;
       case 'Page.frameNavigated':
         this._frameNavigated(params.frame, sessionId);
@@ -212,6 +216,7 @@ export class ElectronWatchdog {
         break;
       case 'Target.detachedFromTarget':
         this._sessionEnded(params.sessionId);
+        this.loadedSessions.delete(params.sessionId);
         break;
     }
   }

@@ -34,6 +34,10 @@ const WIDGETS = `<h1>Orders</h1><h2 aria-level="4">Today</h2><a href="/">Home</a
 
 let agent: Agent;
 let site: Site;
+let isDrawn: () => void;
+const drawn = new Promise<void>((resolve) => {
+  isDrawn = resolve;
+});
 before(async () => {
   site = await startSite({
     '/shop': `<title>Shop</title><h1>Pens</h1>
@@ -58,6 +62,16 @@ before(async () => {
       <script>for (const box of document.querySelectorAll('div')) box.scrollBy(-20, 11)</script>`,
     '/sealed': `<input aria-label="Name"><div id="host"></div><script>host.attachShadow({ mode: 'closed' }).innerHTML =
       '<div style="height: 50px; overflow: auto"><p style="height: 200px">Terms</p></div>'</script>`,
+    // Its table is drawn before it gets the lines that make it one of data.
+    '/late': `<script>requestAnimationFrame(() => requestAnimationFrame(() => fetch('/drawn')))</script>
+      <table><tr><td>Pen<td>2<tr><td>Ink<td>3</table><script src="/rest"></script><style>td { border: 1px solid }</style>`,
+    '/rest': (_request, response) => {
+      drawn.then(() => response.end());
+    },
+    '/drawn': (_request, response) => {
+      isDrawn();
+      response.end();
+    },
     '/hung': `<button>Here</button>${frame('stuck', '/stuck', 'e.localhost')}`,
     '/stuck': '<button>Never</button><script>onload = () => { for (;;); }</script>',
   });
@@ -219,6 +233,13 @@ test("the page tells of its elements what the engine's accessibility tree does",
     return capture();
   });
   assert.ok(changed.stats.nodeCount > quick.stats.nodeCount, 'elements that have moved get no names of others');
+});
+
+test('a table that was drawn while its page loaded is shown as what it has become', async () => {
+  const observe = await open('late', '/shop');
+  await observe();
+  await agent.run('navigate', 'late', { url: site.url('/late') });
+  assert.match((await observe()).text, /\]<tr role="row"/);
 });
 
 test('a page tells how far its boxes scroll as the engine does', async () => {
