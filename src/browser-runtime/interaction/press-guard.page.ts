@@ -20,8 +20,8 @@ export async function guardPress(
 ): Promise<PressAnswer | null> {
   if (target.matches(':disabled')) throw new Error('element is disabled');
   const now = hitTest(target, x, y, isTied, isListed);
-  // What a frame shows gets the press without its page.
-  if (now?.occluded || 'contentWindow' in target) return now;
+  // What a frame shows gets the press without its page, and so do the controls of a player.
+  if (now?.occluded || 'contentWindow' in target || (target as HTMLMediaElement).controls) return now;
   const page = target.ownerDocument.defaultView!;
   const types = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'];
   // Its parts may be drawn anew meanwhile, and the click is one on the whole then.

@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { hitTestElement, isTiedByLabel } from '../../../src/browser-runtime/interaction/hit-test.page.js';
+import { guardPress } from '../../../src/browser-runtime/interaction/press-guard.page.js';
 import { DEFAULT_TUNING } from '../../../src/browser-runtime/runtime-tuning.js';
 import type { DownloadInfo } from '../../../src/browser-runtime/watchdogs/watchdog-types.js';
 import { type Site, startSite } from '../../harness/site.js';
@@ -56,6 +58,7 @@ before(async () => {
       }</script>`,
     '/chooser': '<input type="file" hidden><button onclick="previousElementSibling.click()">Upload</button>',
     '/count': `<button onclick="${COUNT}">Count</button>`,
+    '/player': '<audio controls></audio>',
   });
   agent = await startAgent();
   Object.assign(agent.runtime, { downloadsPath: downloads });
@@ -186,6 +189,17 @@ test('the file that a button asks for is given on that button', async () => {
   await run('observe', 'asking');
   await run('upload', 'asking', { index, files: [fileURLToPath(import.meta.url)] });
   assert.equal(await evaluate('document.body.dataset.photo'), 'click.live.test.js');
+});
+
+test('no page is waited for to tell of a press on the controls of its player', async () => {
+  const { entry } = await open('player', '/player');
+  await agent.run('observe', 'player');
+  const player = [...entry.selectorMap.items.values()].find(({ tag }) => tag === 'audio')!;
+  const { x, y } = await agent.runtime._livePoint(entry, player, 'click');
+  const never = 1e6;
+  const scripts = [hitTestElement, isTiedByLabel, false] as const;
+  const answer = await agent.runtime._callOnElement(entry, player, guardPress, [x, y, never, ...scripts]);
+  assert.equal(answer?.occluded, false);
 });
 
 test('a click in a tab behind takes neither the keyboard nor the pointer from the user', async () => {
