@@ -119,13 +119,15 @@ export const clickDownloadOperations = {
   },
 
   /** In place of a click on a button that prints, nobody would answer its dialog. Null when it is to be clicked after all. */
-  async _handlePrintButtonClick(
+  async _handlePrintButtonClick(entry: WorkbenchEntry, element: PrintCandidate, sessionId?: string) {
+    return this._isPrintRelatedElement(element) ? this._savePrint(entry, { sessionId }) : null;
+  },
+
+  /** Null when there is no file. */
+  async _savePrint(
     entry: WorkbenchEntry,
-    element: PrintCandidate,
-    sessionId?: string,
-    timeoutMs?: number,
+    { sessionId, timeoutMs }: { sessionId?: string | undefined; timeoutMs?: number },
   ) {
-    if (!this._isPrintRelatedElement(element)) return null;
     try {
       const request = { printBackground: true, preferCSSPageSize: true };
       const { data } = await entry.client.send('Page.printToPDF', request, sessionId, timeoutMs);

@@ -17,8 +17,8 @@ export function* lendLabelPlaces(ordered: readonly SnapshotNode[]): Pieces<void>
     const label = labels.get(node.attributes.id ?? '') ?? labelAround(node);
     if (!label?.visible) continue;
     const { rect, paintOrder, computedStyles } = label;
-    Object.assign(node, { rect, paintOrder, computedStyles: { ...computedStyles, opacity: '0' } });
-    Object.assign(node, { visible: true, outOfSight: false });
+    const transparent = { ...computedStyles, opacity: '0' };
+    Object.assign(node, { rect, paintOrder, computedStyles: transparent, visible: true, outOfSight: false });
     // The accessibility tree, which says so otherwise, leaves out what has no box.
     node.attributes.checked ??= 'false';
   }

@@ -67,7 +67,7 @@ export const desktopDialogOperations = {
     if (entry) watch(entry);
     if (entry && clickedFrame) watch(entry, clickedFrame);
 
-    const prints: ReturnType<typeof this._handlePrintButtonClick>[] = [];
+    const prints: ReturnType<typeof this._savePrint>[] = [];
     const tabOf = ({ id }: { id: string }) => {
       const tab = this.workbenches.get(id);
       return tab?.sessionId === session ? tab : undefined;
@@ -87,10 +87,8 @@ export const desktopDialogOperations = {
         if (payload.method !== 'Runtime.bindingCalled' || payload.params.name !== REPORT_BINDING) return;
         const tab = tabOf(payload);
         if (!tab) return;
-        const print =
-          prints.length < MOST_PRINTS
-            ? this._handlePrintButtonClick(tab, { onclick: 'print()' }, undefined, LONGEST_PRINT_MS)
-            : Promise.resolve(null);
+        const isSaved = prints.length < MOST_PRINTS;
+        const print = isSaved ? this._savePrint(tab, { timeoutMs: LONGEST_PRINT_MS }) : Promise.resolve(null);
         prints.push(print);
         const expression = `dispatchEvent(new Event('afterprint'))`;
         const request = { expression, contextId: payload.params.executionContextId };
@@ -104,7 +102,7 @@ export const desktopDialogOperations = {
     this._endDialogWatch.set(session, end);
     // What a page has asked for in its last moment may still be on its way.
     setTimeout(end, 2 * this.clickPrintWatchMs).unref();
-    return async () => Promise.race([prints[0], sleep(LONGEST_WAIT_MS, null, { ref: false })]);
+    return async () => prints[0] && Promise.race([prints[0], sleep(LONGEST_WAIT_MS, null, { ref: false })]);
   },
 
   /** The person acts in the tab, and gets the dialogs that they ask for. */

@@ -3,6 +3,7 @@ import type { HostReport } from '../host/host.page.js';
 import { isStart, toInner, toOuter, withoutFragment } from '../protocol/addresses.js';
 import type { EventName, EventParams, ProtocolSession } from '../protocol/connection.js';
 import { createCancellableEvent } from '../protocol/emitter.js';
+import type { EventOrder } from '../protocol/event-order.js';
 import { networkErrorName } from '../protocol/network-errors.js';
 import type { Navigation, NavigationPage } from './navigation.js';
 
@@ -22,6 +23,7 @@ export class NavigationEvents {
   /** Where the latest navigation leads when it is a reload or a step in the history. */
   revisited = '';
   readonly #navigation: Navigation;
+  readonly #order: EventOrder;
   readonly #page: NavigatingPage;
   #mainFrame = '';
   /** The page is at the empty document that it begins with, or goes to another one of that kind. */
@@ -47,6 +49,7 @@ export class NavigationEvents {
 
   constructor(navigation: Navigation, page: NavigatingPage) {
     this.#navigation = navigation;
+    this.#order = navigation.order;
     this.#page = page;
   }
 
@@ -66,25 +69,24 @@ export class NavigationEvents {
       if (this.#byFrame && event.frameId !== mainFrame && !this.#page.hides(event.frameId)) this.#started(event);
     });
     on('Page.frameStartedLoading', ({ frameId }) => {
-      if (!this.#isAtStart || frameId !== mainFrame)
-        this.#navigation.order.add(() => this.#navigation.frameLoading(frameId));
+      if (!this.#isAtStart || frameId !== mainFrame) this.#order.add(() => this.#navigation.frameLoading(frameId));
     });
     on('Page.frameStoppedLoading', ({ frameId }) => {
       if (!this.#isAtStart || frameId !== mainFrame)
-        this.#navigation.order.add(() => this.#navigation.frameStopped(frameId, frameId === mainFrame));
+        this.#order.add(() => this.#navigation.frameStopped(frameId, frameId === mainFrame));
     });
     on('Page.frameDetached', ({ frameId }) =>
-      this.#navigation.order.add(() => this.#navigation.frameStopped(frameId, frameId === mainFrame)),
+      this.#order.add(() => this.#navigation.frameStopped(frameId, frameId === mainFrame)),
     );
     on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#committed(frame);
     });
     on('Page.navigatedWithinDocument', ({ frameId, url }) => this.#movedWithin(frameId, toOuter(url)));
     on('Page.domContentEventFired', () => {
-      if (!this.#isAtStart) this.#navigation.order.add(() => this.#navigation.domReady());
+      if (!this.#isAtStart) this.#order.add(() => this.#navigation.domReady());
     });
     on('Page.loadEventFired', () => {
-      if (!this.#isAtStart) this.#navigation.order.add(() => this.#navigation.loaded());
+      if (!this.#isAtStart) this.#order.add(() => this.#navigation.loaded());
     });
     on('Network.requestWillBeSent', (event) => this.#redirected(event));
     on('Network.responseReceived', ({ requestId, loaderId, response }) => {
@@ -128,7 +130,7 @@ export class NavigationEvents {
       this.#refresh(toOuter(report.url), () => this.#failed(toOuter(report.url), null, report.reason));
     } else if (report.report === 'loadstop') {
       this.#byFrame = false;
-      this.#navigation.order.add(() => {
+      this.#order.add(() => {
         this.#navigation.loaded();
         this.#navigation.frameStopped(this.#mainFrame, true);
       });
@@ -168,7 +170,7 @@ export class NavigationEvents {
   }
 
   #popupStarted(url: string): void {
-    this.#navigation.order.add(() => {
+    this.#order.add(() => {
       this.#navigation.started(url, false, true);
       this.#navigation.frameLoading(this.#mainFrame);
     });
@@ -252,7 +254,7 @@ export class NavigationEvents {
   }
 
   #tell(run: () => void): void {
-    this.#navigation.order.add(() => {
+    this.#order.add(() => {
       if (this.#early) this.#early.push(run);
       else run();
     });
@@ -301,7 +303,7 @@ export class NavigationEvents {
   }
 
   #redirectedTo(url: string, isMainFrame: boolean): void {
-    this.#navigation.order.add(() => this.#navigation.redirected(url, isMainFrame));
+    this.#order.add(() => this.#navigation.redirected(url, isMainFrame));
   }
 
   #committed(frame: Protocol.Page.Frame): void {
@@ -340,6 +342,6 @@ export class NavigationEvents {
     const known = new Promise<unknown>((resolve) => {
       this.#page.run((session) => resolve(Promise.allSettled(questions.map((ask) => ask(session)))));
     });
-    this.#navigation.order.addAfter(known, run);
+    this.#order.addAfter(known, run);
   }
 }

@@ -265,8 +265,11 @@ test('what the person presses while one page gives way to the next is told, and 
       await sleep(moment);
       told.length = 0;
       await act(isThere);
-      // Where nobody saw it go down, it counts by going up in the page's first second, which a busy machine can miss.
-      if (Date.now() - cameAt > 900) continue;
+      // Where nobody saw it go down, it counts by going up in the page's first second. A busy machine can miss that.
+      if (!name.includes('client') && !told.length && Date.now() - cameAt > 900) {
+        moment -= 3;
+        continue;
+      }
       if (!name.includes('client')) await until(`the ${name} to be told`, () => told.includes(name));
       // What the page has told by now has arrived with the answer.
       else await page.executeJavaScript('0');
