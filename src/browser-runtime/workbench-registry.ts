@@ -4,6 +4,7 @@ import { enablePageDomains } from './cdp/domains.js';
 import { TargetManager } from './cdp/target-manager.js';
 import { SelectorMap } from './dom/index.js';
 import { EVENT_TYPES } from './events/event-types.js';
+import type { KeyClient } from './input/keys.js';
 import { sessionKey } from './rpc-request.js';
 import { BrowserRuntimeError } from './runtime-error.js';
 import type { ElectronBrowserRuntime } from './runtime-host.js';
@@ -135,7 +136,7 @@ export const workbenchRegistryOperations = {
 
   /** Runs the callback on a page's object for a node, and lets go of the object afterwards. */
   async _usingResolvedBackendNode<Result>(
-    entry: Pick<WorkbenchEntry, 'client'>,
+    entry: { client: KeyClient },
     backendNodeId: number,
     sessionId: string | undefined,
     callback: (objectId: string) => Promise<Result> | Result,

@@ -8,6 +8,11 @@ export function holdsFocus(element: Element): boolean {
   return element.isConnected && element.contains(activeElement ?? null);
 }
 
+/** Runs on an element; what it holds when the keyboard has gone on from it, else null. */
+export function readLeftValue(element: Element, hasFocus: typeof holdsFocus): string | null {
+  return 'value' in element && !hasFocus(element) ? String(element.value) : null;
+}
+
 /** Runs in a page and tells what kind of field has the keyboard; empty when the page itself sees none. */
 export function readFocusedField(find: typeof quorDeepActiveElementInfo): string {
   const { el } = find();

@@ -77,8 +77,14 @@ export function fireFrameworkEvents(find: typeof quorDeepActiveElementInfo): Fra
   attempt(() => fireInput('beforeinput')) || attempt(() => fire('beforeinput'));
   if (!attempt(() => fireInput('input'))) fire('input');
   fire('change');
-  attempt(() => fireFocus('focusout'));
-  attempt(() => fireFocus('blur'));
+  // A field that offers a list of its own closes it then, and many empty themselves when nothing was chosen.
+  const offersList = el.matches(
+    '[role=combobox], [autocomplete=off i], [aria-autocomplete]:not([aria-autocomplete=none])',
+  );
+  if (!offersList) {
+    attempt(() => fireFocus('focusout'));
+    attempt(() => fireFocus('blur'));
+  }
   if (flags.reactValueTracker || flags.reactInternal) attempt(() => fireInput('input', 'insertReplacementText'));
   if (flags.jquery) {
     const field = () => jQuery!(el);

@@ -1,8 +1,9 @@
 import { textOf } from '../../base/text.js';
 import { within } from '../../base/values.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
+import { holdsFocus, readLeftValue } from './focus.page.js';
 import type { ActionGuard, KeyClient } from './keys.js';
-import type { TypedElement } from './typing.js';
+import { hasNode, type TypedElement } from './typing.js';
 
 type Params = Record<string, unknown>;
 
@@ -38,6 +39,15 @@ export const readbackOperations = {
     const expected = textOf(text);
     try {
       let actual = await this._readActiveElementValue(client, sessionId);
+      if (actual !== expected && hasNode(element)) {
+        // Fields for a part of a number hand the keyboard on once they are full.
+        const options = { sessionId, isDetachedToo: true };
+        const left = await this._callOnElement({ client }, element, readLeftValue, [holdsFocus], options).catch(
+          () => null,
+        );
+        if (left !== null)
+          return { skipped: false, valueMatches: left === expected, actualTextLength: left.length, retried: false };
+      }
       if (actual === null) return { skipped: true, reason: 'unavailable' };
       const isAround = actual.length > expected.length && (actual.startsWith(expected) || actual.endsWith(expected));
       // Fields with suggestions add to a text as part of their work.

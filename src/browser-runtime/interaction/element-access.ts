@@ -2,8 +2,8 @@ import type { Protocol } from 'devtools-protocol';
 import { callText, methodText } from '../../base/page-script.js';
 import { textOf } from '../../base/text.js';
 import type { ObservedElement } from '../dom/index.js';
+import type { KeyClient } from '../input/keys.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
-import type { WorkbenchEntry } from '../workbench-entry.js';
 import { callOnAttachedElement, callOnListedElement, resolveElementEntry } from './resolve-element.page.js';
 
 export interface ElementCallOptions {
@@ -27,7 +27,7 @@ export const elementAccessOperations = {
    * `_elementFailureLooksStale` knows when the page no longer has the element, and with the error of the function.
    */
   async _callOnElement<Args extends unknown[], Result>(
-    entry: Pick<WorkbenchEntry, 'client'>,
+    entry: { client: KeyClient },
     element: Partial<ObservedElement>,
     script: (element: Element, ...args: Args) => Result,
     args: Args,
@@ -38,7 +38,7 @@ export const elementAccessOperations = {
 
   /** The same, with the answer as the protocol tells it: by value, or as an object of the page that is to be released. */
   async _remoteCallOnElement<Args extends unknown[], Result>(
-    entry: Pick<WorkbenchEntry, 'client'>,
+    entry: { client: KeyClient },
     element: Partial<ObservedElement>,
     script: (element: Element, ...args: Args) => Result,
     args: Args,

@@ -9,6 +9,7 @@ const FIELDS = `
   <input id="password" type="password" value="old">
   <input id="phone" type="tel" placeholder="phone">
   <input id="amount" placeholder="amount">
+  <input id="part" maxlength="2">
   <input id="short" maxlength="5" value="old">
   <input id="city" list="cities"><datalist id="cities"><option>Berlin<option>Bern</datalist>
   <input id="search" role="combobox" aria-autocomplete="list" aria-controls="found" aria-expanded="false">
@@ -32,6 +33,10 @@ const BEHAVIOUR = `
     target.value += data.replace(/[^\\d.]/g, '');
     target.dispatchEvent(new Event('input', { bubbles: true }));
   });
+  // Full, it hands the keyboard on.
+  byId('part').addEventListener('input', ({ target }) => target.value.length === 2 && byId('short').focus());
+  // When it is left without a choice, it takes the text back.
+  byId('search').addEventListener('focusout', ({ target }) => target.matches(':focus') && (target.value = ''));
   byId('search').addEventListener('input', ({ target }) => {
     setTimeout(() => { byId('found').textContent = 'Found ' + target.value; }, 50);
   });`;

@@ -63,6 +63,7 @@ const CASES: [id: string, text: string, held?: string][] = [
   ['password', 's3cret Pass!'],
   ['phone', '123456', '123-456'],
   ['amount', '99.50'],
+  ['part', '12'],
   ['short', 'abcdefgh', 'abcde'],
   ['city', 'Berlin'],
   ['search', 'hello'],
