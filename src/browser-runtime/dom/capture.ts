@@ -15,6 +15,7 @@ export const OBSERVE_COMPUTED_STYLES = [
   'pointer-events',
   'position',
   'content-visibility',
+  'overlay',
 ];
 
 /** Parameters of `DOMSnapshot.captureSnapshot`, the same for every page and frame target. */

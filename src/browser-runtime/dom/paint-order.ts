@@ -13,6 +13,13 @@ export function shouldAddToPaintUnion({ computedStyles }: Pick<SnapshotNode, 'co
   return background !== 'transparent' && background !== 'rgba(0, 0, 0, 0)';
 }
 
+/** What a modal dialog keeps from all else is painted by no node of a capture. */
+const BACKDROP = { left: -Infinity, top: -Infinity, right: Infinity, bottom: Infinity };
+
+function isModal({ tag, attributes, computedStyles }: SnapshotNode): boolean {
+  return tag === 'dialog' && computedStyles.overlay === 'auto' && !('popover' in attributes);
+}
+
 interface Painted {
   node: SnapshotNode;
   /** What has to be covered for the node to be. */
@@ -71,6 +78,7 @@ export function* applyPaintOrderFiltering(
       if (place % 64 === 63) yield;
       const box = clipped.get(node) ?? rect;
       if (box.left < box.right && shouldAddToPaintUnion(node)) union.add(box, own.from);
+      if (isModal(node)) union.add(BACKDROP, own.from);
     }
   }
 }

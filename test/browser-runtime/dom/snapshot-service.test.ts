@@ -181,6 +181,12 @@ describe('what other elements hide', () => {
       ['cut off by what it is placed by', false, [cut(19, { position: 'absolute' }, 'relative')]],
       ['placed by something further out', true, [cut(19, { position: 'absolute' })]],
       ['placed by the window', true, [cut(19, { position: 'fixed' }, 'relative')]],
+      [
+        'beside a modal dialog',
+        true,
+        [element('dialog', { box: [300, 0, 9, 9], paint: 2, styles: { overlay: 'auto' } })],
+      ],
+      ['beside another dialog', false, [element('dialog', { box: [300, 0, 9, 9], paint: 2 })]],
     ];
     for (const [name, covered, nodes] of covers) {
       const { elements, stats } = stateOf(button, ...nodes);
