@@ -96,13 +96,18 @@ export function accessibilityEntries(tree?: AccessibilityTree | null): Pieces<Ac
 }
 
 function entryOf(node: AccessibilityTreeNode): AccessibilityEntry {
+  const role = textOf(node.role).toLowerCase();
+  const attributes = attributesOf(node);
+  const value = textOf(node.value);
+  // So Chromium says that a field for a number is empty.
+  const isEmpty = role === 'spinbutton' && value === '0' && !attributes.valuetext;
   return {
     nodeId: node.nodeId ?? '',
     backendNodeId: node.backendDOMNodeId || null,
-    role: textOf(node.role).toLowerCase(),
+    role,
     name: withoutIcons(textOf(node.name)),
-    value: textOf(node.value),
-    attributes: attributesOf(node),
+    value: isEmpty ? '' : value,
+    attributes,
     ignored: false,
   };
 }

@@ -31,7 +31,8 @@ const ARRIVAL_MS = 5000;
 const APPROACHES = 2;
 
 const CLICK_LOST =
-  'The element got the press, but had moved or changed before the release, so the page got no click on it. Observe again.';
+  'The element got the press, but had moved or changed before the release, so the page got no click on it. ' +
+  'Many lists and calendars choose at the press: observe before you click again.';
 
 /** Runs between the pointer's arrival and the press. */
 export type BeforeClick = (place?: { x: number; y: number; sessionId: string | undefined }) => unknown;

@@ -6,13 +6,16 @@ export interface ToggleReading {
   checked: boolean;
   /** It has got a click since it was last read. */
   wasClicked: boolean;
+  /** What the page tells assistive technology. */
+  told?: string | null;
 }
 
 /** Runs in a page on a checkbox or radio button, and notices its next click. */
 export function readToggle(element: Element): ToggleReading {
   // quor-toggle-state
   const toggle = element as Toggle;
-  const reading = { checked: Boolean(toggle.checked), wasClicked: toggle.__quorWasClicked === true };
+  const wasClicked = toggle.__quorWasClicked === true;
+  const reading = { checked: Boolean(toggle.checked), wasClicked, told: toggle.getAttribute('aria-checked') };
   toggle.__quorWasClicked = false;
   const note = (event: Event) => {
     const path = event.composedPath();

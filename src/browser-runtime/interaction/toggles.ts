@@ -36,13 +36,17 @@ export const toggleOperations = {
     entry: Entry,
     element: Element,
     sessionId: string | undefined,
-    before: Pick<ToggleReading, 'checked'> | null,
+    before: Pick<ToggleReading, 'checked' | 'told'> | null,
   ): Promise<ToggleVerdict | null> {
     if (typeof before?.checked !== 'boolean') return null;
     await this._sleep(HANDLING_MS);
     const after = await this._readToggleState(entry, element, sessionId).catch(() => null);
     if (!after) return null;
-    const { checked, wasClicked } = after;
+    const { checked, wasClicked, told } = after;
+    // A page that draws a switch by itself may keep the click from the checkbox behind it.
+    if (checked === before.checked && told && told !== before.told) {
+      return { checked: told === 'true', toggleFallback: false };
+    }
     // A checkbox that got its click and stays is decided by its page, often only after the server's answer.
     const isDecided = wasClicked && textOf(element.type || element.attributes?.type).toLowerCase() === 'checkbox';
     if (checked !== before.checked || isDecided) return { checked, toggleFallback: false };

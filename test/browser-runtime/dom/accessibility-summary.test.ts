@@ -51,6 +51,15 @@ describe('the accessibility summary', () => {
     assert.equal(interactive[0], byBackendNodeId.get(101));
   });
 
+  it('gives an empty field for a number no value', () => {
+    const field = (text: string) => {
+      const properties = [{ name: 'valuetext', value: value(text) }];
+      return { backendDOMNodeId: 1, role: value('spinbutton'), value: value(0), properties };
+    };
+    const heldBy = (text: string) => buildAccessibilitySummary({ nodes: [field(text)] }).byBackendNodeId.get(1)?.value;
+    assert.deepEqual([heldBy(''), heldBy('0')], ['', '0']);
+  });
+
   it('keeps the place of an id that comes again, and the first 200 controls', () => {
     const again = { ...button(2), name: value('later') };
     const { byBackendNodeId } = buildAccessibilitySummary({ nodes: [button(2), button(1), again] });

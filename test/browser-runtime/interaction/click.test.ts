@@ -112,6 +112,7 @@ test('a checkbox or radio button that the press has not changed is clicked once 
     ['checkbox', reading(true, true), [true, false]],
     ['checkbox', reading(false, false), [true, true]],
     ['checkbox', reading(false, true), [false, false]],
+    ['checkbox', { ...reading(false, true), told: 'true' }, [true, false]],
     ['RADIO', reading(false, true), [true, true]],
   ];
   for (const [type, after, [checked, toggleFallback]] of cases) {
@@ -119,7 +120,7 @@ test('a checkbox or radio button that the press has not changed is clicked once 
     runtime._callOnElement = (async (_entry: unknown, _element: unknown, script: () => unknown) =>
       script.name === 'clickToggle' ? true : after) as never;
     const element = { ...BUTTON, tag: 'INPUT', type };
-    const verdict = await runtime._verifyToggleClick(entry, element, undefined, { checked: false });
+    const verdict = await runtime._verifyToggleClick(entry, element, undefined, { checked: false, told: 'false' });
     assert.deepEqual(verdict, { checked, toggleFallback }, type);
   }
 });
