@@ -67,7 +67,7 @@ export async function press({ host }: Browser, name: string, held?: Promise<unkn
   }
   host.session.post('Input.dispatchKeyEvent', down);
   await held;
-  host.session.post('Input.dispatchKeyEvent', up);
+  await host.session.send('Input.dispatchKeyEvent', up);
 }
 
 export async function picture({ host }: Browser): Promise<Buffer> {
