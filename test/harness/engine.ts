@@ -1,6 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { afterEach, beforeEach } from 'node:test';
 import { createChromiumEngine } from '../../src/engine/chromium/engine.js';
 import { startEarlyEngine } from '../../src/engine/chromium/start/early-engine.js';
 import type {
@@ -12,6 +13,16 @@ import type {
   WebContentsView,
 } from '../../src/engine/contract.js';
 import { removeProfile } from './profile.js';
+import './watch.js';
+
+/** Those that tests have added, the inner one's last, and how many there were when each of these tests began. */
+const views: WebContentsView[] = [];
+const counts: number[] = [];
+beforeEach(() => void counts.push(views.length));
+// Those that a failed test leaves would take keys and clicks from the next one.
+afterEach(() => {
+  for (const { webContents } of views.splice(counts.pop()!)) webContents?.close();
+});
 
 export interface TestEngine extends Engine {
   readonly test: EngineTest;
@@ -87,6 +98,7 @@ export function addView(
   webPreferences: ConstructorParameters<Engine['WebContentsView']>[0] = { webPreferences: { partition: 'one' } },
 ): { view: WebContentsView; page: WebContents } {
   const view = new engine.WebContentsView(webPreferences);
+  views.push(view);
   const [x, y, width, height] = bounds;
   view.setBounds({ x, y, width, height });
   window.contentView.addChildView(view);

@@ -8,6 +8,7 @@ import { removeProfile } from './profile.js';
 import { PYTHON } from './python.js';
 import type { Members } from './shell-process.js';
 import { until } from './until.js';
+import './watch.js';
 
 const here = dirname(fileURLToPath(import.meta.url));
 const repository = join(here, '..', '..', '..');
