@@ -83,7 +83,8 @@ export class Loads {
     const canHang = navigation.url !== '' && !navigation.hasFailed && !this.#page.isCrashed();
     dialog.answer();
     if (!canHang || navigation.isLeaving) {
-      this.#page.revive();
+      // After what frees it already, which would wait for an answer of the page's next process.
+      this.#page.run(() => this.#page.revive());
       return;
     }
     this.#page.hold(async (session) => {

@@ -92,3 +92,16 @@ test('closing a hung page frees the frames of other pages that live in its proce
   const { page } = addView(engine, window, [0, 0, 400, 300]);
   await load(page, site.url('/outer', 'b.localhost'));
 });
+
+test('a page that crashes while a load frees it from its script can be loaded anew at once', async () => {
+  const page = await open();
+  await run(page, HANG);
+  const loaded = new Promise<void>((resolve, reject) => {
+    page.once('render-process-gone', () => load(page, site.url('/after')).then(resolve, reject));
+  });
+  page.loadURL(site.url('/before')).catch(() => {});
+  page.debugger.attach('1.3');
+  page.debugger.sendCommand('Page.crash').catch(() => {});
+  await loaded;
+  assert.equal(page.getURL(), site.url('/after'));
+});
