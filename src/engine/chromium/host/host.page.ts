@@ -38,6 +38,7 @@ export interface ControlledFrame extends HTMLElement {
   src: string;
   readonly request: { createWebRequestInterceptor(options: object): EventTarget };
   readonly contextMenus: EventTarget;
+  getZoom(): Promise<number>;
   clearData(options: object, types: object): Promise<void>;
 }
 
@@ -203,6 +204,8 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       else held?.deny();
     },
     leave,
+    /** Resolves once a view has its page, and all popups that were refused before have gone: Chromium does one by one. */
+    attached: (view: number) => frames.get(view)!.getZoom(),
     /** `made` hears of every frame before its page begins, and of those that are there now. */
     follow: (made: (frame: ControlledFrame) => void, removed: (frame: ControlledFrame) => void) => {
       onMade = made;

@@ -19,9 +19,11 @@ import { pageWorld, stayWhenCallingPrograms, type WorldReport } from './world.pa
 const BINDING = 'quorReport';
 const ATTACH_FRAMES = {
   autoAttach: true,
-  waitForDebuggerOnStart: false,
+  // A frame's first script may open a window, and wait for that until its session lets it go on.
+  waitForDebuggerOnStart: true,
   flatten: true,
-  filter: [{ type: 'iframe' }],
+  // Workers would wait for ever if they weren't named.
+  filter: [{ type: 'iframe' }, { type: 'worker' }],
 };
 
 export interface FramesOptions {
@@ -46,6 +48,8 @@ export class Frames {
   readonly #options: FramesOptions;
   /** Each with the session of the document that shows it. */
   readonly #children = new Map<ProtocolSession, ProtocolSession>();
+  /** The same by target, and the page's own. */
+  readonly #sessions = new Map<string, ProtocolSession>();
   #seesFocused = false;
 
   constructor(options: FramesOptions) {
@@ -55,6 +59,7 @@ export class Frames {
   /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
   enter(session: ProtocolSession): Promise<unknown> {
     const { connection, known, page, hear, install, entrance, isWindows } = this.#options;
+    if (!this.#children.has(session)) this.#sessions.set('', session);
     session.on('Page.frameAttached', (event) => {
       if (!entrance.isHidden(event)) known.add(event.frameId, page, '', event.parentFrameId);
     });
@@ -74,11 +79,16 @@ export class Frames {
     });
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = connection.session(sessionId);
+      if (targetInfo.type !== 'iframe') {
+        child.post('Runtime.runIfWaitingForDebugger');
+        return;
+      }
       if (entrance.has(targetInfo.targetId)) {
         const inner = new Promise<ProtocolSession>((found) => {
           child.on('Target.attachedToTarget', (event) => found(connection.session(event.sessionId)));
         });
-        child.post('Target.setAutoAttach', ATTACH_FRAMES);
+        child.post('Target.setAutoAttach', { ...ATTACH_FRAMES, waitForDebuggerOnStart: false });
+        child.post('Runtime.runIfWaitingForDebugger');
         entrance.reached({ session: child, inner });
         return;
       }
@@ -86,11 +96,16 @@ export class Frames {
       child.post('Page.enable');
       child.post('Runtime.enable');
       this.#children.set(child, session);
-      child.onEnd(() => this.#children.delete(child));
+      this.#sessions.set(targetInfo.targetId, child);
+      child.onEnd(() => {
+        this.#children.delete(child);
+        if (this.#sessions.get(targetInfo.targetId) === child) this.#sessions.delete(targetInfo.targetId);
+      });
       if (this.#seesFocused) this.#tellFocused(child);
       this.enter(child).catch(() => {
         // The frame has gone already.
       });
+      child.post('Runtime.runIfWaitingForDebugger');
       this.#addPresent(child);
     });
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: OWN_WORLD });
@@ -107,6 +122,13 @@ export class Frames {
   /** Of the frames of other sites. */
   get sessions(): ProtocolSession[] {
     return [...this.#children.keys()];
+  }
+
+  /** The way to the process of one of the page's frames. */
+  sessionOf(frameId: string): ProtocolSession | undefined {
+    let id: string | undefined = frameId;
+    while (id !== undefined && !this.#sessions.has(id)) id = this.#options.known.get(id)?.parentId;
+    return this.#sessions.get(id ?? '');
   }
 
   get hasForeign(): boolean {

@@ -99,7 +99,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   constructor(
     browser: Browser,
     preferences: WebPreferences,
-    popup?: { opener: Page; number: number; targetId: string; url: string },
+    /** What there is to tell of the page waits for `filled`. */
+    popup?: { number: number; targetId: string; url: string; filled: Promise<unknown> | null },
   ) {
     super();
     this.#browser = browser;
@@ -201,6 +202,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     }
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
+      const { filled } = popup;
+      if (filled) owner.report = (report) => void filled.then(() => this.#hear(report));
       this.navigationEvents.beginAsPopup(popup.url);
       browser.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup.number, owner);
       this.#link.attach(popup.targetId, true);
@@ -365,7 +368,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   /** Frames of other pages can live in its process, where a script that went on would hold them up for ever. */
   async #removeView(): Promise<void> {
-    const { host } = this.#browser;
+    const { host, popups } = this.#browser;
+    const opening = popups.waitingIn(this);
+    if (opening) await opening;
     // One that hasn't begun answers nothing yet.
     const session = this.targetId ? this.#session : null;
     if (session && !this.#crashed && !this.dialog.isOpen && !this.navigation.isUnderWay) {

@@ -3,6 +3,7 @@ import type { WebPreferences, WindowOpenDetails } from '../../contract.js';
 import type { Browser } from '../browser.js';
 import type { HostReport } from '../host/host.page.js';
 import { toOuter } from '../protocol/addresses.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 import { Page } from './page.js';
 
 const DISPOSITIONS: Record<string, WindowOpenDetails['disposition']> = {
@@ -14,9 +15,22 @@ const DISPOSITIONS: Record<string, WindowOpenDetails['disposition']> = {
 
 type PopupReport = Extract<HostReport, { report: 'popup' }>;
 
+/** A popup that isn't in its frame yet. */
+interface Start {
+  /** Lets it begin, and its opener go on. */
+  go: (() => void)[];
+  hasBegun: boolean;
+  /** The page whose `open()` waits, and what resolves once that goes on. */
+  opener: Page | undefined;
+  released: Promise<unknown>;
+  /** Resolves once the opener has done what it does with a new window at once. */
+  filled: Promise<unknown>;
+}
+
 /**
- * Asks the shell about every window that a page wants to open. The popup's first request is held until then, so that
- * a refused one leaves no trace.
+ * Asks the shell about every window that a page wants to open. Until the popup is in its frame or has gone, `open()` doesn't
+ * return and the popup doesn't begin: what it requested before would pass by the host page, as would all that its frames
+ * and workers request later. So a refused one leaves no trace either.
  */
 export class Popups {
   readonly #browser: Browser;
@@ -24,16 +38,74 @@ export class Popups {
   readonly #targets: { openerId: string; targetId: string }[] = [];
   /** What the opener said of its latest window, by opener. */
   readonly #features = new Map<string, Protocol.Page.WindowOpenEvent>();
+  /** By the popups' targets. */
+  readonly #starts = new Map<string, Start>();
 
   constructor(browser: Browser) {
     this.#browser = browser;
+    const { root } = browser.connection;
+    root.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (targetInfo.type === 'other') this.#holdAtStart(browser.connection.session(sessionId), targetInfo);
+    });
+    root.on('Target.targetDestroyed', ({ targetId }) => {
+      this.#goOn(targetId);
+      this.#starts.delete(targetId);
+    });
+  }
+
+  /** New views go on at once. */
+  #holdAtStart(session: ProtocolSession, target: Protocol.Target.TargetInfo): void {
+    const { targetId, openerId, openerFrameId = openerId, canAccessOpener } = target;
+    const resume = (waiting: ProtocolSession) => waiting.post('Runtime.runIfWaitingForDebugger');
+    const known = this.#starts.get(targetId);
+    if (!openerId || !openerFrameId || known?.hasBegun) {
+      resume(session);
+      return;
+    }
+    // Chromium attaches to a popup twice.
+    if (known) {
+      known.go.push(() => resume(session));
+      return;
+    }
+    const { frames } = this.#browser.requests;
+    const opener = this.#browser.pages.get((frames.get(openerFrameId) ?? frames.get(openerId))?.page.targetId ?? '');
+    const done = Promise.resolve();
+    const start: Start = { go: [() => resume(session)], hasBegun: false, opener, released: done, filled: done };
+    this.#starts.set(targetId, start);
+    if (!canAccessOpener) return;
+    // `open()` waits in its own process, where only one can, and which the popup's session doesn't reach yet.
+    const hasAttached = new Promise<void>((resolve) => start.go.push(resolve));
+    const ask = (method: 'Runtime.runIfWaitingForDebugger' | 'Runtime.getIsolateId') => async () => {
+      await opener?.frames
+        .sessionOf(openerFrameId)
+        ?.send(method)
+        .catch(() => {
+          // The frame has gone.
+        });
+    };
+    start.released = hasAttached.then(ask('Runtime.runIfWaitingForDebugger'));
+    // That is answered only after the script that has called `open()`.
+    start.filled = start.released.then(ask('Runtime.getIsolateId'));
+  }
+
+  /** Whether an `open()` of the page waits; resolves once it doesn't. Nothing else could let its process go on. */
+  waitingIn(page: Page): Promise<unknown> | null {
+    const own = [...this.#starts.values()].filter(({ opener, hasBegun }) => opener === page && !hasBegun);
+    return own.length ? Promise.all(own.map(({ released }) => released)) : null;
+  }
+
+  /** The popup is in its frame, or has gone. */
+  #goOn(targetId: string): void {
+    const start = this.#starts.get(targetId);
+    if (!start || start.hasBegun) return;
+    start.hasBegun = true;
+    for (const go of start.go) go();
   }
 
   /** A target that is no view yet: the page of a popup whose frame is to come. */
   targetCreated({ targetId, type, openerId, openerFrameId }: Protocol.Target.TargetInfo): void {
     const opener = openerId ?? openerFrameId;
     if (type !== 'other' || !opener) return;
-    this.#browser.requests.hold(targetId);
     this.#targets.push({ openerId: opener, targetId });
   }
 
@@ -52,7 +124,8 @@ export class Popups {
     // Only scripts and links with an opener announce their features.
     const features = targetId ? this.#features.get(opener.targetId) : undefined;
     if (targetId) this.#features.delete(opener.targetId);
-    const answer = opener.openHandler?.({
+    const handler = opener.isDestroyed() ? null : opener.openHandler;
+    const answer = handler?.({
       url: toOuter(url || 'about:blank'),
       frameName: name,
       features: features?.windowFeatures.join(',') ?? '',
@@ -60,8 +133,8 @@ export class Popups {
       referrer: { url: opener.getURL(), policy: 'strict-origin-when-cross-origin' },
     });
     const refuse = () => {
-      if (targetId) this.#browser.requests.refuse(targetId);
       this.#browser.host.order({ order: 'refuse', popup });
+      if (targetId) this.#goOnAfter(opener, targetId);
     };
     if (answer?.action !== 'allow' || !answer.createWindow) {
       refuse();
@@ -81,18 +154,26 @@ export class Popups {
       }
       return;
     }
-    const page = new Page(this.#browser, webPreferences, { opener, number: popup, targetId, url });
+    const isBlank = url === '' || url === 'about:blank';
+    const filled = (isBlank && this.#starts.get(targetId)?.filled) || null;
+    const page = new Page(this.#browser, webPreferences, { number: popup, targetId, url, filled });
     let kept: unknown = null;
     try {
       kept = answer.createWindow({ ...answer.overrideBrowserWindowOptions, webPreferences, webContents: page });
     } catch {
       // An exception means the same as null: no window, and no error anywhere.
     }
-    if (kept === page) {
-      this.#browser.requests.release(targetId);
-      return;
-    }
-    this.#browser.requests.refuse(targetId);
-    page.destroy();
+    if (kept !== page) page.destroy();
+    this.#goOnAfter(kept === page ? page : opener, targetId);
+  }
+
+  /** Lets a popup begin once all that the host page was told before has been done, and the page is in its frame. */
+  #goOnAfter(page: Page, targetId: string): void {
+    this.#browser.host.ask('attached', page.id).then(
+      () => this.#goOn(targetId),
+      () => {
+        // The page has been closed meanwhile, and its popup will be told to have gone.
+      },
+    );
   }
 }

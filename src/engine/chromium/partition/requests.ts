@@ -33,7 +33,7 @@ const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
 
 /**
  * What is paused in any case. While anything is, Chromium gives each new document a relay for all its requests, which then
- * take half as long again. It can't be left out for a moment: popups without an opener and new workers would pass.
+ * take half as long again. It can't be left out for a moment: documents and new service workers would pass.
  */
 const NEEDED: Protocol.Fetch.RequestPattern[] = [
   { resourceType: 'Document' },
@@ -71,9 +71,6 @@ export class Requests {
   onStart = (_view: number, _targetId: string) => {};
   readonly #connection: Connection;
   readonly #files = new FileRequests(this.frames);
-  /** First requests of popups that nobody has adopted yet, by the popup's target. */
-  readonly #held = new Map<string, (() => void)[]>();
-  readonly #refused = new Set<string>();
   /** New views whose process crashed before they began. */
   readonly #stillborn = new Set<string>();
   #patterns = NEEDED;
@@ -121,24 +118,6 @@ export class Requests {
     this.#stillborn.delete(targetId);
     this.workers.remove(targetId);
     this.frames.removeOwn(targetId);
-    this.#refused.delete(targetId);
-  }
-
-  /** Keeps the requests of a new popup until it is released. */
-  hold(targetId: string): void {
-    if (!this.#held.has(targetId)) this.#held.set(targetId, []);
-  }
-
-  /** A refused popup sends nothing, now or later. */
-  refuse(targetId: string): void {
-    this.#refused.add(targetId);
-    this.release(targetId);
-  }
-
-  release(targetId: string): void {
-    const waiting = this.#held.get(targetId) ?? [];
-    this.#held.delete(targetId);
-    for (const go of waiting) go();
   }
 
   #paused(paused: PausedRequest): void {
@@ -154,21 +133,15 @@ export class Requests {
     } else if (isForMailProgram(request.url)) paused.fail('Aborted');
     else if (this.frames.isOwn(frameId)) paused.go();
     else {
-      const held = this.#held.get(frameId);
       const hasGate = this.#hasGate;
       const decide = () => this.#decide(paused, hasGate);
-      if (held) held.push(decide);
-      else if (this.#isKnown(frameId)) decide();
+      if (this.#isKnown(frameId)) decide();
       else this.frames.whenTold(frameId, decide);
     }
   }
 
   #isKnown(frameId: string): boolean {
-    return (
-      this.#refused.has(frameId) ||
-      this.workers.has(frameId) ||
-      Boolean(this.frames.get(frameId) ?? this.frames.formerPartition(frameId))
-    );
+    return this.workers.has(frameId) || Boolean(this.frames.get(frameId) ?? this.frames.formerPartition(frameId));
   }
 
   /** `hasGate` tells whether a view's own requests have been decided about before. */
@@ -180,7 +153,7 @@ export class Requests {
     const isMainFrame = page?.targetId === frameId && type === 'Document';
     // Its document can ask for more before it is announced.
     if (frame && !isMainFrame && type === 'Document') frame.url = url;
-    if (this.#refused.has(frameId) || (isMainFrame && page.takeRefused(url))) {
+    if (isMainFrame && page.takeRefused(url)) {
       paused.fail('Aborted');
       return;
     }

@@ -64,11 +64,9 @@ export class Workers {
       if (TYPES.includes(type)) this.#attached(this.#connection.session(sessionId), targetId);
     });
     setInterval(() => this.#endIdle(), IDLE_MS).unref();
-    // For all that the browser brings forth. `Target.setAutoAttach` would also stop each page that opens another.
-    const { targetInfo } = await root.send('Target.getTargetInfo', {});
-    const filter = TYPES.map((type) => ({ type }));
-    const { targetId } = targetInfo;
-    await root.send('Target.autoAttachRelated', { targetId, waitForDebuggerOnStart: true, filter });
+    // New views and popups wait, too.
+    const filter = [...TYPES, 'other'].map((type) => ({ type }));
+    await root.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
   }
 
   /** From now on their requests are paused, too. */

@@ -22,6 +22,10 @@ before(async () => {
     '/shared-worker': `<script>new SharedWorker('/worker.js')</script>`,
     '/service-worker': frame('b', '/service-worker-1'),
     '/service-worker-1': `<script>navigator.serviceWorker.register('/worker.js')</script>`,
+    '/popup-frame': `<script>open().document.write('<iframe src="/fetching"></iframe>')</script>`,
+    '/popup-worker': `<script>new (open().Worker)('/worker.js')</script>`,
+    '/popup-apart': `<script>open('/fetching', '', 'noopener')</script>`,
+    '/fetching': `<script>fetch('/secret')</script>`,
     '/secret': (_request, response) => {
       response.end('secret');
       arrived();
@@ -52,15 +56,17 @@ function openPage(partition: string): WebContents {
   return new engine.WebContentsView({ webPreferences: { partition } }).webContents!;
 }
 
-test('a partition is asked about the requests of frames at every depth, and of workers', async () => {
+test('a partition is asked about the requests of frames at every depth, of workers and of popups from the first on', async () => {
   let asked: () => void;
   engine.session.fromPartition('asked').webRequest.onBeforeRequest(({ url }, callback) => {
     const cancel = url.endsWith('/secret');
     callback({ cancel });
     if (cancel) asked();
   });
-  for (const path of ['/frames', '/shared-worker', '/service-worker']) {
+  const popups = ['/popup-frame', '/popup-worker', '/popup-apart'];
+  for (const path of ['/frames', '/shared-worker', '/service-worker', ...popups]) {
     const page = openPage('asked');
+    page.setWindowOpenHandler(() => ({ action: 'allow', createWindow: ({ webContents }) => webContents! }));
     const wasAsked = new Promise<void>((resolve, reject) => {
       asked = resolve;
       arrived = () => reject(new Error(`${path} sent its request unasked`));
