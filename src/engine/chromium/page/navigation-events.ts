@@ -37,6 +37,9 @@ export class NavigationEvents {
   /** Where a form leads that is not sent. */
   #tooLarge: string | null = null;
   #byFrame = false;
+  /** A popup's frame has told all of a document, and what its session tells isn't whole yet. */
+  #isLeaving = false;
+  #hasAnswered = false;
   /** What the session has told meanwhile: a popup can be on its way to the next document before its frame tells of any. */
   #kept: { name: EventName; event: unknown; run: () => void }[] = [];
   /** Where navigations lead that the frame has told of. */
@@ -107,6 +110,12 @@ export class NavigationEvents {
     if (url === '' || url === 'about:blank') this.#navigation.url = 'about:blank';
   }
 
+  /** The page's process has taken up the session, which tells of every document from now on. */
+  answered(): void {
+    this.#hasAnswered = true;
+    if (this.#isLeaving) this.#leaveToSession();
+  }
+
   get isFirstOfPopup(): boolean {
     return this.#byFrame;
   }
@@ -118,6 +127,7 @@ export class NavigationEvents {
       return;
     }
     if (report.report === 'loadstart') {
+      this.#isLeaving = false;
       this.#toldByFrame.push(report.url);
       this.#popupStarted(toOuter(report.url));
     } else if (report.report === 'loadredirect') this.#redirectedTo(toOuter(report.url), true);
@@ -129,12 +139,12 @@ export class NavigationEvents {
       this.#abortedPopup = report.url;
       this.#refresh(toOuter(report.url), () => this.#failed(toOuter(report.url), null, report.reason));
     } else if (report.report === 'loadstop') {
-      this.#byFrame = false;
       this.#order.add(() => {
         this.#navigation.loaded();
         this.#navigation.frameStopped(this.#mainFrame, true);
       });
-      this.#leaveToSession();
+      if (this.#hasAnswered) this.#leaveToSession();
+      else this.#isLeaving = true;
     }
   }
 
@@ -151,6 +161,8 @@ export class NavigationEvents {
 
   /** The session tells of everything from the first navigation on that the frame did not tell of. */
   #leaveToSession(): void {
+    this.#isLeaving = false;
+    this.#byFrame = false;
     const kept = this.#kept;
     this.#kept = [];
     const next = kept.findIndex(({ name, event }) => {

@@ -267,7 +267,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     session.on('Page.windowOpen', (event) => this.#browser.popups.opened(this, event));
     this.dialog.listen(session);
     followConsole(session, this);
-    session.post('Page.enable');
+    session.send('Page.enable').then(
+      () => this.#followPopup(() => this.navigationEvents.answered()),
+      () => {
+        // The page has gone already.
+      },
+    );
     // Bindings come only into worlds that are made while this is on.
     session.post('Runtime.enable');
     this.#documentEvents = new DocumentEvents(session, targetId, this.partition.isCached);
@@ -288,11 +293,13 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     else if (report.report === 'missed') this.#hearMissed(report);
     else if (report.report === 'unresponsive' || report.report === 'responsive')
       this.emit(report.report, createEvent());
-    else {
-      const wasFirst = this.navigationEvents.isFirstOfPopup;
-      this.navigationEvents.hearFrame(report);
-      if (wasFirst && !this.navigationEvents.isFirstOfPopup) this.run((session) => this.frames.catchUp(session));
-    }
+    else this.#followPopup(() => this.navigationEvents.hearFrame(report));
+  }
+
+  #followPopup(hear: () => void): void {
+    const wasFirst = this.navigationEvents.isFirstOfPopup;
+    hear();
+    if (wasFirst && !this.navigationEvents.isFirstOfPopup) this.run((session) => this.frames.catchUp(session));
   }
 
   /** One that went to the host page. A page that gives way to the next may never get it, so it can't be the one to tell. */
