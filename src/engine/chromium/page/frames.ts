@@ -50,6 +50,7 @@ export class Frames {
   readonly #children = new Map<ProtocolSession, ProtocolSession>();
   /** The same by target, and the page's own. */
   readonly #sessions = new Map<string, ProtocolSession>();
+  readonly #workers = new Set<ProtocolSession>();
   #seesFocused = false;
 
   constructor(options: FramesOptions) {
@@ -80,6 +81,8 @@ export class Frames {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = connection.session(sessionId);
       if (targetInfo.type !== 'iframe') {
+        this.#workers.add(child);
+        child.onEnd(() => this.#workers.delete(child));
         child.post('Runtime.runIfWaitingForDebugger');
         return;
       }
@@ -122,6 +125,11 @@ export class Frames {
   /** Of the frames of other sites. */
   get sessions(): ProtocolSession[] {
     return [...this.#children.keys()];
+  }
+
+  /** Of all that goes with the page's document: those frames, and workers. */
+  get inner(): ProtocolSession[] {
+    return [...this.#children.keys(), ...this.#workers];
   }
 
   /** The way to the process of one of the page's frames. */

@@ -38,6 +38,7 @@ import { Frames } from './frames.js';
 import { PageHistory } from './history.js';
 import { endHungScript } from './hung-script.js';
 import { PageBridge } from './ipc.js';
+import { leaveDocument } from './leave-document.js';
 import { Loads } from './loads.js';
 import { reachLocalFiles } from './local-addresses.js';
 import { Navigation } from './navigation.js';
@@ -132,7 +133,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       run: (command) => this.#session && command(this.#session),
       isLeftToClient: () => this.debugger.isAttached() && !preferences.disableDialogs,
       ask: (question) => {
-        const isSeen = this.surface.shown && !browser.options.headless && !preferences.disableDialogs;
+        const isSeen =
+          !this.#destroyed && this.surface.shown && !browser.options.headless && !preferences.disableDialogs;
         return isSeen ? browser.host.draw('box', question) : null;
       },
     });
@@ -264,7 +266,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         // The window has gone.
       });
     });
-    session.on('Page.windowOpen', (event) => this.#browser.popups.opened(this, event));
+    session.on('Page.windowOpen', (event) => this.#browser.popups.announced(this, event));
     this.dialog.listen(session);
     followConsole(session, this);
     session.send('Page.enable').then(
@@ -355,7 +357,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (this.#destroyed) return;
     this.#destroyed = true;
     this.#browser.pages.delete(this.targetId);
-    this.#browser.requests.frames.removePage(this);
     this.#link.end();
     void this.#removeView();
     this.debugger.lose('target closed');
@@ -363,6 +364,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#browser.spare.pageClosed(this);
     this.#browser.keyboard.left(this);
     this.emit('destroyed', createEvent());
+    this.removeListeners();
   }
 
   /** Chromium doesn't tell a page's new process that the page can be seen, unless that changes. */
@@ -375,15 +377,17 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   /** Frames of other pages can live in its process, where a script that went on would hold them up for ever. */
   async #removeView(): Promise<void> {
-    const { host, popups } = this.#browser;
-    const opening = popups.waitingIn(this);
-    if (opening) await opening;
+    const { host, popups, requests } = this.#browser;
+    await popups.opened();
     // One that hasn't begun answers nothing yet.
     const session = this.targetId ? this.#session : null;
-    if (session && !this.#crashed && !this.dialog.isOpen && !this.navigation.isUnderWay) {
+    if (session && !this.#crashed && (this.getURL() || this.navigation.isUnderWay)) {
       host.order({ order: 'style', view: this.id, style: { display: 'none' } });
-      await endHungScript(session);
+      this.dialog.answer();
+      if (this.navigation.isUnderWay || (await endHungScript(session, () => popups.areOpening)))
+        await leaveDocument(session, this.frames.inner);
     }
+    requests.frames.removePage(this);
     host.removeView(this.id);
   }
 

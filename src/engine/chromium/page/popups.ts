@@ -3,7 +3,6 @@ import type { WebPreferences, WindowOpenDetails } from '../../contract.js';
 import type { Browser } from '../browser.js';
 import type { HostReport } from '../host/host.page.js';
 import { toOuter } from '../protocol/addresses.js';
-import type { ProtocolSession } from '../protocol/connection.js';
 import { Page } from './page.js';
 
 const DISPOSITIONS: Record<string, WindowOpenDetails['disposition']> = {
@@ -20,9 +19,7 @@ interface Start {
   /** Lets it begin, and its opener go on. */
   go: (() => void)[];
   hasBegun: boolean;
-  /** The page whose `open()` waits, and what resolves once that goes on. */
-  opener: Page | undefined;
-  released: Promise<unknown>;
+  begun: Promise<void>;
   /** Resolves once the opener has done what it does with a new window at once. */
   filled: Promise<unknown>;
 }
@@ -44,8 +41,8 @@ export class Popups {
   constructor(browser: Browser) {
     this.#browser = browser;
     const { root } = browser.connection;
-    root.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      if (targetInfo.type === 'other') this.#holdAtStart(browser.connection.session(sessionId), targetInfo);
+    root.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      if (targetInfo.type === 'other' && waitingForDebugger) this.#holdAtStart(sessionId, targetInfo);
     });
     root.on('Target.targetDestroyed', ({ targetId }) => {
       this.#goOn(targetId);
@@ -54,44 +51,41 @@ export class Popups {
   }
 
   /** New views go on at once. */
-  #holdAtStart(session: ProtocolSession, target: Protocol.Target.TargetInfo): void {
+  #holdAtStart(sessionId: string, target: Protocol.Target.TargetInfo): void {
     const { targetId, openerId, openerFrameId = openerId, canAccessOpener } = target;
-    const resume = (waiting: ProtocolSession) => waiting.post('Runtime.runIfWaitingForDebugger');
-    const known = this.#starts.get(targetId);
-    if (!openerId || !openerFrameId || known?.hasBegun) {
-      resume(session);
+    const { connection, requests } = this.#browser;
+    const resume = () => connection.session(sessionId).post('Runtime.runIfWaitingForDebugger');
+    if (!openerFrameId) {
+      resume();
       return;
     }
-    // Chromium attaches to a popup twice.
-    if (known) {
-      known.go.push(() => resume(session));
-      return;
-    }
-    const { frames } = this.#browser.requests;
-    const opener = this.#browser.pages.get((frames.get(openerFrameId) ?? frames.get(openerId))?.page.targetId ?? '');
-    const done = Promise.resolve();
-    const start: Start = { go: [() => resume(session)], hasBegun: false, opener, released: done, filled: done };
+    // In its opener's process a popup begins as the session ends. To resume it would also let the next `open()` return.
+    const leave = () => connection.root.post('Target.detachFromTarget', { sessionId });
+    const go = [canAccessOpener ? leave : resume];
+    const begun = new Promise<void>((resolve) => go.push(resolve));
+    const start: Start = { go, hasBegun: false, begun, filled: begun };
     this.#starts.set(targetId, start);
     if (!canAccessOpener) return;
     // `open()` waits in its own process, where only one can, and which the popup's session doesn't reach yet.
-    const hasAttached = new Promise<void>((resolve) => start.go.push(resolve));
-    const ask = (method: 'Runtime.runIfWaitingForDebugger' | 'Runtime.getIsolateId') => async () => {
-      await opener?.frames
-        .sessionOf(openerFrameId)
-        ?.send(method)
-        .catch(() => {
-          // The frame has gone.
-        });
-    };
-    start.released = hasAttached.then(ask('Runtime.runIfWaitingForDebugger'));
+    const page = (requests.frames.get(openerFrameId) ?? requests.frames.get(openerId ?? ''))?.page;
+    const opener = page?.frames.sessionOf(openerFrameId);
+    go.push(() => opener?.post('Runtime.runIfWaitingForDebugger'));
     // That is answered only after the script that has called `open()`.
-    start.filled = start.released.then(ask('Runtime.getIsolateId'));
+    start.filled = begun
+      .then(() => opener?.send('Runtime.getIsolateId'))
+      .catch(() => {
+        // The frame has gone.
+      });
   }
 
-  /** Whether an `open()` of the page waits; resolves once it doesn't. Nothing else could let its process go on. */
-  waitingIn(page: Page): Promise<unknown> | null {
-    const own = [...this.#starts.values()].filter(({ opener, hasBegun }) => opener === page && !hasBegun);
-    return own.length ? Promise.all(own.map(({ released }) => released)) : null;
+  /** Whether an `open()` waits. */
+  get areOpening(): boolean {
+    return [...this.#starts.values()].some(({ hasBegun }) => !hasBegun);
+  }
+
+  /** Resolves once every `open()` that waits now goes on. Until then its process answers nothing. */
+  async opened(): Promise<void> {
+    await Promise.all([...this.#starts.values()].map(({ begun }) => begun));
   }
 
   /** The popup is in its frame, or has gone. */
@@ -109,7 +103,7 @@ export class Popups {
     this.#targets.push({ openerId: opener, targetId });
   }
 
-  opened(page: Page, event: Protocol.Page.WindowOpenEvent): void {
+  announced(page: Page, event: Protocol.Page.WindowOpenEvent): void {
     this.#features.set(page.targetId, event);
   }
 

@@ -21,6 +21,9 @@ export function pageWorld(
   const tell = (report: WorldReport) => send(JSON.stringify(report));
 
   watchInput(tell, clientPressure, isWindows);
+  // Chromium keeps track of a frame that goes only if that has something to do then, and until it is done. What the frame
+  // requested meanwhile would belong to no view otherwise, and pass by the request hook.
+  addEventListener('pagehide', () => {});
 
   addEventListener(
     'contextmenu',

@@ -1,10 +1,13 @@
 import type { LoadOptions } from '../../contract.js';
 import { isInnerFile } from '../protocol/addresses.js';
+import type { ProtocolSession } from '../protocol/connection.js';
 import type { Partition } from './partition.js';
 
 export interface RequestingPage {
   readonly partition: Partition;
   readonly targetId: string;
+  /** The way to the processes of its frames. */
+  readonly frames: { sessionOf(frameId: string): ProtocolSession | undefined };
   /** Whether the page's own attempt to go there was refused; true once. */
   takeRefused(url: string): boolean;
   /** Whether the request stands for a form that was too large to be sent; true once. */

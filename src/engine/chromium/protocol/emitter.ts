@@ -31,6 +31,11 @@ export class TypedEmitter<Events extends object> implements Emitter<Events> {
     return this;
   }
 
+  /** Nothing that comes later concerns anybody. */
+  protected removeListeners(): void {
+    this.#registrations.clear();
+  }
+
   listenerCount(name: keyof Events): number {
     return this.#registrations.get(name)?.length ?? 0;
   }

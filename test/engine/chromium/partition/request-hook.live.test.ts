@@ -22,7 +22,8 @@ before(async () => {
     '/shared-worker': `<script>new SharedWorker('/worker.js')</script>`,
     '/service-worker': frame('b', '/service-worker-1'),
     '/service-worker-1': `<script>navigator.serviceWorker.register('/worker.js')</script>`,
-    '/popup-frame': `<script>open().document.write('<iframe src="/fetching"></iframe>')</script>`,
+    // Each of them has to wait until it is in its frame.
+    '/popup-frame': `<script>open(); open().document.write('<iframe src="/fetching"></iframe>')</script>`,
     '/popup-worker': `<script>new (open().Worker)('/worker.js')</script>`,
     '/popup-apart': `<script>open('/fetching', '', 'noopener')</script>`,
     '/fetching': `<script>fetch('/secret')</script>`,
@@ -38,6 +39,7 @@ before(async () => {
     },
     '/late-fetch': `<script>fetch('/hold', { keepalive: true })</script>`,
     '/late-frame': '<iframe src="/late-fetch"></iframe>',
+    '/late-word': `<script>onpagehide = () => fetch('/secret', { keepalive: true })</script>`,
     '/hold': (_request, response) => held(() => response.writeHead(302, { Location: '/secret' }).end()),
     '/worker.js': (_request, response) => {
       const headers = { 'Content-Type': 'text/javascript', 'Referrer-Policy': 'no-referrer' };
@@ -85,6 +87,7 @@ test('a partition is asked about what outlives its page or document', async () =
     await closed;
   };
   const cases: [path: string, leave: (page: WebContents) => Promise<unknown>][] = [
+    ['/late-word', close],
     ['/late-worker', close],
     ['/late-fetch', close],
     ['/late-fetch', (page) => load(page, site.url('/next'))],
@@ -105,7 +108,7 @@ test('a partition is asked about what outlives its page or document', async () =
     });
     const page = openPage('late');
     await load(page, site.url(path));
-    const release = await holding;
+    const release = path === '/late-word' ? () => {} : await holding;
     await leave(page);
     release();
     await wasAsked;
