@@ -1,3 +1,4 @@
+import { type Lines, linesOf } from '../base/long-texts.js';
 import type { Pieces } from '../base/turns.js';
 import { isRecord } from '../base/values.js';
 
@@ -38,18 +39,26 @@ function* textsOf(value: unknown, depth = 0): Generator<string> {
     !('toJSON' in value)
   ) {
     let start = '{';
-    for (const [name, member] of Object.entries(value)) {
+    for (const name of Object.keys(value)) {
+      const lines = linesOf(value, name);
+      const member = lines ?? value[name];
       if (member === undefined || typeof member === 'function' || typeof member === 'symbol') continue;
       yield `${start}${JSON.stringify(name)}:`;
-      yield* textsOf(member, depth + 1);
+      yield* lines ? writtenLines(lines) : textsOf(member, depth + 1);
       start = ',';
     }
     yield start === '{' ? '{}' : '}';
   } else if (typeof value === 'string' && value.length > PIECE) {
-    yield '"';
-    for (const [part] of value.matchAll(PART_OF_TEXT)) yield JSON.stringify(part).slice(1, -1);
-    yield '"';
+    yield* writtenLines([value]);
   } else {
     yield JSON.stringify(value);
   }
+}
+
+function* writtenLines(lines: Lines): Generator<string> {
+  for (const [at, piece] of lines.entries()) {
+    yield at ? '\\n' : '"';
+    for (const [part] of piece.matchAll(PART_OF_TEXT)) yield JSON.stringify(part).slice(1, -1);
+  }
+  yield lines.length ? '"' : '""';
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { copyOf, withTexts } from '../../src/base/long-texts.js';
 import { atOnce } from '../../src/base/turns.js';
 import { writeJsonInPieces } from '../../src/browser-runtime/write-json.js';
 
@@ -23,6 +24,7 @@ test('an answer made in pieces is the text that it would be in one', () => {
     { result: long },
     { result: '😀é"\n'.repeat(30_000) },
     { result: 'text' },
+    { result: copyOf(withTexts({ text: '', url: 'x' }, { text: ['é"\n😀', '', 'b'.repeat(40_000)], none: [] })) },
     {},
   ]) {
     const pieces = atOnce(writeJsonInPieces(value));

@@ -1,3 +1,4 @@
+import { copyOf } from '../../base/long-texts.js';
 import { MUTATING_ACTIONS, RPC_ACTIONS, SERIAL_BYPASS_ACTIONS, SESSION_ACTIONS } from '../rpc-actions.js';
 import { firstText, type RpcRequest, sessionKey } from '../rpc-request.js';
 import { BrowserRuntimeError } from '../runtime-error.js';
@@ -113,10 +114,8 @@ function complete(
 ): unknown {
   if (typeof result !== 'object' || result === null || Array.isArray(result)) return result;
   const token = runtime._browserDecisionToken(session);
-  const answer = runtime._attachHumanState(tabId, action, {
-    ...result,
-    ...(token && { __quorDecisionToken: token }),
-  });
+  const told = Object.assign(copyOf(result), token && { __quorDecisionToken: token });
+  const answer = runtime._attachHumanState(tabId, action, told);
   if (MUTATING_ACTIONS.has(action)) answer.effect ??= runtime._classifyActionEffect(action, before, token, session);
   const captcha = runtime.workbenches.get(tabId)?.captchaState;
   if (action !== 'captchaState' && captcha?.detected) answer.captchaState ??= structuredClone(captcha);

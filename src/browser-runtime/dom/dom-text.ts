@@ -1,7 +1,8 @@
+import type { Lines } from '../../base/long-texts.js';
 import { atOnce, type Pieces } from '../../base/turns.js';
 import { COMPACT_FORMAT } from './compact-text.js';
 import { ENHANCED_FORMAT } from './enhanced-text.js';
-import { indentFor, textInPieces } from './text-lines.js';
+import { indentFor, linesInPieces } from './text-lines.js';
 import { linesOfTree, type TreeTextFormat } from './text-tree.js';
 import type { EnhancedSnapshotStats, SnapshotNode, SnapshotRoot } from './types.js';
 
@@ -15,13 +16,13 @@ function* writtenLines(root: SnapshotRoot, format: TreeTextFormat, countElement:
 }
 
 /** The enhanced DOM text of a finished tree. Adds its element lines to `serializedNodeCount`. */
-export function enhancedDomText(root: SnapshotRoot, stats: TextCounts): Pieces<string> {
-  return textInPieces(writtenLines(root, ENHANCED_FORMAT, () => stats.serializedNodeCount++));
+export function enhancedDomText(root: SnapshotRoot, stats: TextCounts): Pieces<Lines> {
+  return linesInPieces(writtenLines(root, ENHANCED_FORMAT, () => stats.serializedNodeCount++));
 }
 
 /** The compact DOM text of a finished tree. Adds its element lines to `compactSerializedNodeCount`. */
-export function compactDomText(root: SnapshotRoot, stats: TextCounts): Pieces<string> {
-  return textInPieces(writtenLines(root, COMPACT_FORMAT, () => stats.compactSerializedNodeCount++));
+export function compactDomText(root: SnapshotRoot, stats: TextCounts): Pieces<Lines> {
+  return linesInPieces(writtenLines(root, COMPACT_FORMAT, () => stats.compactSerializedNodeCount++));
 }
 
 function asRoot(root: SnapshotRoot | SnapshotNode): SnapshotRoot {

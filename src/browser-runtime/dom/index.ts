@@ -42,5 +42,5 @@ export {
   stitchTargetFramesIntoDomText,
   targetFrameHeaderAttrs,
 } from './target-frames.js';
-export { textInPieces } from './text-lines.js';
+export { linesInPieces } from './text-lines.js';
 export type * from './types.js';

@@ -1,3 +1,4 @@
+import { withTexts } from '../../base/long-texts.js';
 import { atOnce, type Pieces } from '../../base/turns.js';
 import { compoundComponentsFor } from './compound-components.js';
 import { applyContainmentPruning } from './containment.js';
@@ -78,12 +79,10 @@ export function* enhancedSnapshotState(
   const root = roots.length === 1 ? roots[0]! : { tag: '#documents' as const, children: roots };
   const text = yield* enhancedDomText(root, stats);
   const compactText = yield* compactDomText(root, stats);
-  return {
+  const built = {
     root,
     traversalRoots,
     elements,
-    text,
-    compactText,
     stats,
     seenBackendNodeIds,
     state: {
@@ -93,6 +92,7 @@ export function* enhancedSnapshotState(
       compactSerializedNodeCount: stats.compactSerializedNodeCount,
     },
   };
+  return withTexts(built, { text, compactText });
 }
 
 export function backendNodeIdsOf(elements: readonly ObservedElement[]): number[] {

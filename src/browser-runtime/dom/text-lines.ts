@@ -1,3 +1,4 @@
+import type { Lines } from '../../base/long-texts.js';
 import { atOnce, type Pieces } from '../../base/turns.js';
 import type { ObservedElement, SnapshotNode } from './types.js';
 
@@ -5,34 +6,38 @@ import type { ObservedElement, SnapshotNode } from './types.js';
 const LONGEST_TEXT = 16 * 1024 * 1024;
 const CUT_LINE = '... (page too large - the rest is left out)';
 
+/** Units that are joined at once. */
+const PIECE = 16 * 1024;
+
 /** As deep as the HTML parser nests. Only a script nests deeper, and its lines would be tabs for the most part. */
 const DEEPEST_INDENT = 512;
 
 /** Joins lines up to the length limit. Lines past it are not even asked for, so a hostile page costs no more either. */
 export function textOfLines(lines: Iterable<string>): string {
-  return atOnce(textInPieces(lines));
+  return atOnce(linesInPieces(lines)).join('\n');
 }
 
-export function* textInPieces(lines: Iterable<string>): Pieces<string> {
-  const parts: string[] = [];
-  let kept: string[] = [];
+export function* linesInPieces(lines: Iterable<string>): Pieces<Lines> {
+  const pieces: string[] = [];
+  let open: string[] = [];
   let units = 0;
+  let joined = 0;
   for (const line of lines) {
     units += line.length + 1;
     if (units > LONGEST_TEXT) {
-      kept.push(CUT_LINE);
+      open.push(CUT_LINE);
       break;
     }
-    if (kept.push(line) === 256) {
-      parts.push(kept.join('\n'));
-      kept = [];
+    open.push(line);
+    if (units - joined >= PIECE) {
+      pieces.push(open.join('\n'));
+      open = [];
+      joined = units;
     }
     yield;
   }
-  if (kept.length) parts.push(kept.join('\n'));
-  const text = parts.join('\n');
-  yield;
-  return text;
+  if (open.length) pieces.push(open.join('\n'));
+  return pieces;
 }
 
 export function indentFor(depth: number): string {

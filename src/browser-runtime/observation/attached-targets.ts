@@ -167,13 +167,14 @@ function targetFacts(
 
 function observationOf(facts: TargetFrameFacts, { enhanced, page }: DocumentView): TargetObservation {
   const own = page.text ?? '';
-  const kind = (text: string | undefined): TextIndexKind => (text ? 'backendNodeId' : own ? 'selectorIndex' : 'none');
+  const { text = '', compactText = '' } = enhanced ?? {};
+  const kind = (tree: string): TextIndexKind => (tree ? 'backendNodeId' : own ? 'selectorIndex' : 'none');
   return {
     ...facts,
-    text: enhanced?.text || own,
-    compactText: enhanced?.compactText || own,
-    textIndexKind: kind(enhanced?.text),
-    compactTextIndexKind: kind(enhanced?.compactText),
+    text: text || own,
+    compactText: compactText || own,
+    textIndexKind: kind(text),
+    compactTextIndexKind: kind(compactText),
     pageText: page.pageText ?? '',
   };
 }

@@ -1,3 +1,4 @@
+import { type Lines, linesOf } from '../../base/long-texts.js';
 import { inTurns, nextTurn } from '../../base/turns.js';
 import { countLines, type ObservedElement, type TargetObservation } from '../dom/index.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
@@ -5,11 +6,11 @@ import type { TargetViews } from './attached-targets.js';
 import type { DocumentView } from './document-view.js';
 
 export interface ObservationTexts {
-  text: string;
-  compactText: string;
+  text: Lines;
+  compactText: Lines;
+  /** Without the frames of other sites. */
+  trees: { domTreeText?: Lines; compactDomTreeText?: Lines };
   facts: {
-    domTreeText?: string;
-    compactDomTreeText?: string;
     inlinedTargetFrameCount?: number;
     inlinedCompactTargetFrameCount?: number;
   };
@@ -22,7 +23,8 @@ export async function writeTexts(
   views: TargetViews,
 ): Promise<ObservationTexts> {
   const { elements, observations } = views;
-  if (!enhanced?.text) {
+  const treeOf = (name: 'text' | 'compactText') => (enhanced && linesOf(enhanced, name)) ?? [];
+  if (!enhanced || !treeOf('text').length) {
     const inner = elements.filter(({ source }) => source === 'target-session');
     const text = joined(
       runtime._formatElementsText(elements.filter(({ source }) => source !== 'target-session')),
@@ -30,9 +32,11 @@ export async function writeTexts(
         ? runtime._formatSupplementalElementsText(inner, { targetObservations: observations })
         : runtime._formatElementsText(inner),
     );
-    return { text, compactText: text, facts: {} };
+    const lines = text ? [text] : [];
+    return { text: lines, compactText: lines, trees: {}, facts: {} };
   }
-  const write = (tree: string, format?: 'compact') => {
+  const write = (name: 'text' | 'compactText') => {
+    const format = name === 'text' ? undefined : 'compact';
     const nested = nestedFrames(runtime, views, format);
     const isNested = ({ sessionId }: { sessionId?: string }) =>
       nested.some(({ frame }) => frame.sessionId === sessionId);
@@ -41,9 +45,9 @@ export async function writeTexts(
       (element) => element.source && element.source !== 'enhanced-snapshot' && !isNested(element),
     );
     const frames = observations.filter((frame) => !isNested(frame)).map(withOwnOwner);
-    if (!extras.length && !frames.length) return { text: tree, count: 0 };
+    if (!extras.length && !frames.length) return { lines: treeOf(name), count: 0 };
     const options = { ...(format && { format }), targetObservations: frames };
-    const stitched = runtime._stitchTargetFramesIntoDomText(tree, enhanced.root, extras, options);
+    const stitched = runtime._stitchTargetFramesIntoDomText(enhanced[name], enhanced.root, extras, options);
     const { remaining, remainingTargetObservations: left, inlinedTargetFrameCount: count } = stitched;
     const isLeft = remaining.length > 0 || left.length > 0;
     const rest = isLeft
@@ -53,20 +57,19 @@ export async function writeTexts(
       (whole, each) => insert(runtime, whole, each, views, format),
       joined(stitched.text, rest),
     );
-    return { text, count: count + nested.length };
+    return { lines: [text], count: count + nested.length };
   };
   if (observations.length) {
     for (const root of [enhanced.root, ...views.roots.values()]) await inTurns(countLines(root));
   }
-  const whole = write(enhanced.text);
+  const whole = write('text');
   await nextTurn();
-  const compact = write(enhanced.compactText, 'compact');
+  const compact = write('compactText');
   return {
-    text: whole.text,
-    compactText: compact.text,
+    text: whole.lines,
+    compactText: compact.lines,
+    trees: { domTreeText: treeOf('text'), compactDomTreeText: treeOf('compactText') },
     facts: {
-      domTreeText: enhanced.text,
-      compactDomTreeText: enhanced.compactText,
       inlinedTargetFrameCount: whole.count,
       inlinedCompactTargetFrameCount: compact.count,
     },

@@ -1,3 +1,4 @@
+import { type Lines, withTexts } from '../../base/long-texts.js';
 import { errorText, textOf } from '../../base/text.js';
 import { giveWay, inParts, inTurns, nextTurn, partByPart } from '../../base/turns.js';
 import { within } from '../../base/values.js';
@@ -7,10 +8,10 @@ import {
   type EnhancedSnapshotState,
   type EnhancedSnapshotStats,
   elementsByIndex,
+  linesInPieces,
   type ObservedElement,
   type PaginationInfo,
   paginationOf,
-  textInPieces,
 } from '../dom/index.js';
 import { EVENT_TYPES } from '../events/event-types.js';
 import * as pipelineLog from '../pipeline-log.js';
@@ -117,17 +118,20 @@ export const observeOperations = {
     const pagination = paginationOf(
       await inTurns(inParts(elements, (part) => this._detectPagination(part).candidates)),
     );
-    const flatText = await inTurns(textInPieces(partByPart(elements, (part) => this._formatElementsText(part))));
+    const flatText = await inTurns(linesInPieces(partByPart(elements, (part) => this._formatElementsText(part))));
     const pending = pendingRequests(entry, params, isOn);
     const { page, accessibility } = view;
-    // A page may have words and nothing that can be used.
-    const stats: Partial<EnhancedSnapshotStats> | null = view.enhanced?.text ? view.enhanced.stats : view.snapshotStats;
     const navigationFailure = failureOf(entry);
     const written = await writeTexts(this, view, { ...targets, elements });
+    // A page may have words and nothing that can be used.
+    const stats: Partial<EnhancedSnapshotStats> | null = written.trees.domTreeText
+      ? view.enhanced!.stats
+      : view.snapshotStats;
     await giveWay();
     const isCompact = firstText(params.domFormat, params.dom_format).toLowerCase() === 'compact';
+    const { compactText } = written;
     const texts = withPrefixLines(
-      { text: (isCompact && written.compactText) || written.text, compactText: written.compactText },
+      { text: isCompact && compactText.length ? compactText : written.text, compactText },
       {
         viewport: page.viewport,
         readyState: page.readyState,
@@ -139,7 +143,7 @@ export const observeOperations = {
       },
     );
     await giveWay();
-    logStages(entry, view, elements, texts.compactText || texts.text);
+    logStages(entry, view, elements, texts.compactText.length ? texts.compactText : texts.text);
 
     const facts = {
       ...page,
@@ -152,9 +156,7 @@ export const observeOperations = {
       elements,
       ...truncation(stats, elements.length, cap),
       pagination,
-      flatText,
       ...written.facts,
-      ...texts,
       pendingNetworkRequests: pending,
       ...(frames && { frames: toldFrames(this, frames) }),
       ...diagnostics(view, frameError),
@@ -195,7 +197,7 @@ export const observeOperations = {
       accessibility: accessibility?.stats ?? null,
       accessibilityError: view.errors.accessibility ?? null,
     });
-    return {
+    const told = {
       ...seen,
       document_revision: documentRevision,
       captcha,
@@ -203,7 +205,8 @@ export const observeOperations = {
       selector_generation: selectorGeneration,
       browserContext,
       observationGeneration: lease.pageGeneration,
-    } as unknown as ObservationResult;
+    };
+    return withTexts(told, { ...texts, flatText, ...written.trees }) as unknown as ObservationResult;
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 
@@ -307,12 +310,7 @@ function nextDomState(
   return { ...base, backendNodeIds: backendNodeIdsOf(elements), elementCount: elements.length, documentRevision };
 }
 
-function logStages(
-  entry: WorkbenchEntry,
-  view: DocumentView,
-  elements: readonly ObservedElement[],
-  text: string,
-): void {
+function logStages(entry: WorkbenchEntry, view: DocumentView, elements: readonly ObservedElement[], text: Lines): void {
   if (!pipelineLog.enabled()) return;
   const { page, accessibility, snapshotStats, domDocumentStats, listeners, errors } = view;
   pipelineLog.begin(entry.id, textOf(page.url));
@@ -323,5 +321,5 @@ function logStages(
   pipelineLog.stage(5, 'supplement', undefined, domDocumentStats ?? { error: errors.domDocument });
   pipelineLog.stage(6, 'elements', { count: view.elements.length }, { count: elements.length });
   if (elements[0]) pipelineLog.sample('element', elements[0]);
-  pipelineLog.final(text);
+  pipelineLog.final(text.join('\n'));
 }

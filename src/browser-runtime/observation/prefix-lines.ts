@@ -1,3 +1,4 @@
+import type { Lines } from '../../base/long-texts.js';
 import type { AccessibilitySummary, EnhancedSnapshotStats } from '../dom/index.js';
 import type { PageViewport } from './collector.page.js';
 
@@ -19,18 +20,17 @@ const WORTH_SCROLLING = 0.2;
 
 /** Puts an observation's texts behind what the agent should know of the page as a whole. */
 export function withPrefixLines(
-  texts: { text: string; compactText: string },
+  texts: { text: Lines; compactText: Lines },
   page: PageCondition,
-): { text: string; compactText: string } {
+): { text: Lines; compactText: Lines } {
   const { viewport = {} } = page;
   const height = viewport.height || 0;
   const above = height ? Math.max(0, viewport.scrollY || 0) / height : 0;
   const beyond = (viewport.scrollHeight || 0) - (viewport.scrollY || 0) - height;
   const below = height ? Math.max(0, beyond) / height : 0;
   const lines = [overlayLine(page), statsLine(page), height > 0 ? infoLine(above, below) : ''].filter(Boolean);
-  if (!(height > 0 && texts.text)) {
-    const put = (text: string) => [...lines, text].filter(Boolean).join('\n');
-    return { text: put(texts.text), compactText: put(texts.compactText) };
+  if (!(height > 0 && texts.text.length)) {
+    return { text: [...lines, ...texts.text], compactText: [...lines, ...texts.compactText] };
   }
   const head = viewport.hasMoreAbove
     ? `[↑ ~${shortest(above)} screen(s) above — browser_scroll up to reveal]`
@@ -38,8 +38,7 @@ export function withPrefixLines(
   const foot = viewport.hasMoreBelow
     ? `[↓ ~${shortest(below)} screen(s) below — browser_scroll down to reveal]`
     : '[End of page]';
-  const start = [...lines, head].join('\n');
-  const frame = (text: string) => text && `${start}\n${text}\n${foot}`;
+  const frame = (text: Lines) => (text.length ? [...lines, head, ...text, foot] : []);
   return { text: frame(texts.text), compactText: frame(texts.compactText) };
 }
 

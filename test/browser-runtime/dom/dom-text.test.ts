@@ -25,7 +25,8 @@ const SCROLLING = {
 
 function textsOf(root: SnapshotRoot) {
   const stats = { serializedNodeCount: 0, compactSerializedNodeCount: 0 };
-  return { enhanced: atOnce(enhancedDomText(root, stats)), compact: atOnce(compactDomText(root, stats)), stats };
+  const [enhanced, compact] = [enhancedDomText(root, stats), compactDomText(root, stats)];
+  return { enhanced: atOnce(enhanced).join('\n'), compact: atOnce(compact).join('\n'), stats };
 }
 
 /** Both texts of the content of a `body`, and a check that the numbers of lines are those of the elements' own. */

@@ -1,5 +1,5 @@
+import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { type IncomingMessage, request } from 'node:http';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { chromium } from 'playwright-core';
 import { findChromium } from '../../../src/engine/chromium/start/browser-process.js';
@@ -7,6 +7,7 @@ import { median } from '../../bench/median.js';
 import { time } from '../../bench/time.js';
 import { startSite } from '../../harness/site.js';
 import { type Agent, startAgent } from '../agent.js';
+import type { Look } from './onlooker.js';
 
 const ROUNDS = 9;
 /** Rounds before them: all sides are quicker once their code is warm, as it is in a shell that runs for days. */
@@ -39,6 +40,7 @@ export async function run(report: (line: string) => void): Promise<void> {
     Object.fromEntries(pages.map((page, at) => [`/${at}`, `<!doctype html><title>Page</title>${page}`])),
   );
   const agent = await startAgent();
+  const { look, leave } = startOnlooker(agent);
   const browser = await chromium.launch({ executablePath: findChromium(process.env) });
   const other = await browser.newPage();
   await agent.run('newTab', 's', { url: site.url('/0') });
@@ -49,7 +51,7 @@ export async function run(report: (line: string) => void): Promise<void> {
     const { client } = agent.runtime.workbenches.get('s')!;
     const times = { observe: [] as number[], bare: [] as number[], other: [] as number[] };
     for (let round = 0; round < WARM_UP + ROUNDS; round += 1) {
-      times.observe.push(await time(() => look(agent)));
+      times.observe.push(await time(look));
       times.bare.push(
         await time(async () => {
           await client.send('Runtime.evaluate', { expression: 'document.body.innerText', returnByValue: true });
@@ -72,10 +74,10 @@ export async function run(report: (line: string) => void): Promise<void> {
   for (const [at, nodes] of SIZES.entries()) {
     await agent.run('navigate', 's', { url: site.url(`/${Object.keys(PAGES).length + at}`) });
     await agent.run('settle', 's');
-    await look(agent);
+    await look();
     const pauses = monitorEventLoopDelay({ resolution: 1 });
     pauses.enable();
-    const took = await time(() => look(agent));
+    const took = await time(look);
     pauses.disable();
     const growth = smaller ? `, ${(took / nodes / smaller).toFixed(1)} times as long for each node (1 is linear)` : '';
     smaller = took / nodes;
@@ -84,15 +86,18 @@ export async function run(report: (line: string) => void): Promise<void> {
         'ms (at most 20)',
     );
   }
+  leave();
   await agent.stop();
   await site.close();
 }
 
-/** An observation whose answer is not read here: that would be a pause of its own. */
-async function look({ url, token }: Agent): Promise<void> {
-  const headers = { Authorization: `Bearer ${token}` };
-  const asked = request(url, { method: 'POST', headers }).end(JSON.stringify({ action: 'observe', id: 's' }));
-  const [answer] = (await once(asked, 'response')) as [IncomingMessage];
-  await once(answer.resume(), 'end');
-  if (answer.statusCode !== 200) throw new Error(`The observation failed: ${answer.statusCode}`);
+/** Asks for observations from another process: to read a long answer would be a pause of this one. */
+function startOnlooker({ url, token }: Agent) {
+  const onlooker = fork(new URL('onlooker.js', import.meta.url));
+  const look = async () => {
+    onlooker.send({ url, token, id: 's' } satisfies Look);
+    const [status] = await once(onlooker, 'message');
+    if (status !== 200) throw new Error(`The observation failed: ${status}`);
+  };
+  return { look, leave: () => onlooker.disconnect() };
 }
