@@ -11,6 +11,8 @@ interface Place {
   y: number;
 }
 
+/** By this the page tells it from a move of the person's. */
+const SENT = { force: 0.5, tangentialPressure: CLIENT_PRESSURE };
 /** A client that has held a mouse button for so long without a move, in milliseconds, has forgotten it. */
 const LONGEST_HOLD = 10_000;
 /** What the page sees of a press so long after it, in milliseconds, is another one. Keys wait no longer for it either. */
@@ -110,9 +112,9 @@ export class Glass {
   /** Unless the page, which is the window's own, has seen the pointer go on since. */
   async #moveOn(move: GlassEvent, at: number): Promise<void> {
     const { targetId } = this.#page;
-    const seen = this.#page.ask((session) => evaluateApart(session, targetId, 'quorPointerSeenAt()'));
+    const hasStopped = this.#page.ask((session) => evaluateApart(session, targetId, `quorHasStoppedBy(${at})`));
     // One whose document has gone hears of the pointer from Chromium.
-    if (Number(await seen.catch(() => Infinity)) <= at) this.#passOn(move);
+    if (await hasStopped.catch(() => false)) this.#passOn({ ...move, ...SENT });
   }
 
   #passOn(event: GlassEvent): void {

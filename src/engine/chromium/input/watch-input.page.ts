@@ -52,17 +52,31 @@ export function watchInput(tell: (report: InputReport) => void, clientPressure: 
   /** Whether the button that is down marks text. Any other could begin a drag, which has to be the person's own. */
   let isSelecting = false;
   let seenAt = 0;
+  /** Where the person has moved it since the engine asked, and whether the last move is the engine's, which may be older. */
+  let newest: PlaceInWindow | null = null;
+  let isSent = false;
   const follow = (event: MouseEvent) => {
     clearTimeout(resting);
     seenAt = at(event);
     const { type, isTrusted, buttons, clientX: x, clientY: y } = event;
     if (type === 'mousedown' || !buttons) isSelecting = false;
     if (type !== 'mousemove' || !isTrusted || (buttons && !isSelecting)) return;
-    const place = { x: event.screenX - screenX, y: event.screenY - screenY, width: outerWidth, height: outerHeight };
+    const own = { x: event.screenX - screenX, y: event.screenY - screenY, width: outerWidth, height: outerHeight };
+    const place = isSent && newest ? newest : own;
+    if (!isSent) newest = own;
     resting = setTimeout(() => tell({ report: 'rest', seen: { x, y }, place, isSelecting, at: seenAt }), pause);
   };
   if (isWindows && self === top) {
-    Object.assign(globalThis, { quorPointerSeenAt: () => seenAt });
+    const quorHasStoppedBy = (time: number) => {
+      if (seenAt > time) return false;
+      newest = null;
+      return true;
+    };
+    Object.assign(globalThis, { quorHasStoppedBy });
+    const isFromEngine = (event: PointerEvent) => {
+      isSent = isClients(event);
+    };
+    addEventListener('pointermove', isFromEngine, true);
     for (const type of ['mousemove', 'mousedown', 'mouseup'] as const) addEventListener(type, follow, true);
     addEventListener(
       'selectstart',

@@ -3,6 +3,7 @@
 import assert from 'node:assert/strict';
 import { after, before, describe, mock, test } from 'node:test';
 import { Host } from '../../../../src/engine/chromium/host/host.js';
+import type { Page } from '../../../../src/engine/chromium/page/page.js';
 import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
 import { missing, startDisplay, type VirtualDisplay } from '../../../harness/display.js';
 import { addView, load, startEngine, type TestEngine } from '../../../harness/engine.js';
@@ -121,9 +122,10 @@ describe('in a real window', { skip: missing('Xvfb', 'openbox', 'xdotool') }, ()
         await person.move(100, 80);
         if (random() < 0.5) await person.move(700, 200);
         // People let go when they see that the place takes it. Chromium learns that from one move and heeds it with the next.
+        const facts = () => own.executeJavaScript('over + " after " + seen.slice(-9)');
         for (const x of [340, 350]) {
           await person.move(x, 75);
-          await until('the bin to open', () => own.executeJavaScript(`over === ${x}`));
+          await until('the bin to open', () => own.executeJavaScript(`over === ${x}`), facts);
         }
         await person.button(false);
         return 'drop item';
@@ -172,6 +174,30 @@ describe('in a real window', { skip: missing('Xvfb', 'openbox', 'xdotool') }, ()
     await busy;
     await until('the menu to open', () => own.executeJavaScript('!menu.hidden'));
     page.close();
+  });
+
+  test("the person's pointer stays where it stops when an older place reaches the page later", async () => {
+    const own = window.webContents as Page;
+    const last = () => own.executeJavaScript('seen.at(-1)');
+    await person.move(300, 200);
+    await until('the pointer to arrive', async () => (await last()) === 'mousemove 300 200', last);
+    const { ask } = own;
+    const event = { type: 'mouseMoved', x: 300, y: 210, modifiers: 0 } as const;
+    await new Promise<void>((resolve) => {
+      const asked = mock.method(own, 'ask', async (command: Parameters<typeof ask>[0]) => {
+        // The page is asked whether the pointer has stopped, and then told where.
+        const isTold = asked.mock.callCount() > 0;
+        if (isTold) {
+          asked.mock.restore();
+          await person.move(10, 400);
+        }
+        const answer = await ask.call(own, command);
+        if (isTold) resolve();
+        return answer;
+      });
+      own.input.glass.hear({ report: 'glass', view: own.id, event, at: Date.now() });
+    });
+    await until('the pointer to be back', async () => (await last()) === 'mousemove 10 400', last);
   });
 
   test("the person's pointer gets to where it stops while pages give way to others", async () => {
