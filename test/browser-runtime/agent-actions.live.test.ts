@@ -141,12 +141,22 @@ test('a turn follows its tab, frees a waiting action at its end, and ends with i
   assert.equal(host.browserRuntime!.isOperating(session), false);
 });
 
-test("a page's dialog is answered at once, so that the page goes on", async () => {
+test("a page's dialog is answered at once, so that the page goes on, and told once", async () => {
   const { run } = agent;
   await run('newTab', 'dialogs', { url: site.url('/dialogs') });
   await run('settle', 'dialogs');
   const answers = evaluate('JSON.stringify([alert("a"), confirm("b"), prompt("c", "d")])');
-  assert.equal((await run('cdp', 'dialogs', answers)).result.value, '[null,true,null]');
+  const { result, dialogs } = await run('cdp', 'dialogs', answers);
+  assert.equal(result.value, '[null,true,null]');
+  assert.deepEqual(dialogs, [
+    { type: 'alert', message: 'a', accepted: true },
+    { type: 'confirm', message: 'b', accepted: true },
+    { type: 'prompt', message: 'c', accepted: false },
+  ]);
+  assert.equal((await run('cdp', 'dialogs', evaluate('setTimeout(alert, 0, "late")'))).dialogs, undefined);
+  const told = async () => (await run('observe', 'dialogs')).text.match(/<answered_dialogs>.*/)?.[0];
+  await until('the agent hears of it', told);
+  assert.equal(await told(), undefined);
   assert.deepEqual(await run('dialog', 'dialogs').then(({ handled }) => handled), false);
 });
 

@@ -38,6 +38,8 @@ class Turn:
         self.session = session
         self.control = str(uuid.uuid4())
         self.token = None
+        # What pages have asked or said meanwhile.
+        self.heard = []
 
     def __enter__(self):
         if self.ask("beginControl", controlId=self.control).get("blocked"):
@@ -55,6 +57,11 @@ class Turn:
             raise Refused("You have taken over, so I stopped.")
         if result.get("blocked"):
             raise Refused("The page wants to know that a person is there. Please show it.")
+        for dialog in result.get("dialogs", []):
+            # Alerts have nothing to choose.
+            agreed = "I agreed." if dialog.get("accepted") else "I gave no answer."
+            answer = "" if dialog["type"] == "alert" else f" – {agreed}"
+            self.heard.append(f"The page said: {dialog['message']}{answer}")
         if action == "type":
             typed.setdefault(self.page(), {})[int(params["index"])] = params["text"]
         return result
@@ -117,7 +124,10 @@ def reload(turn):
 
 
 def look(turn):
-    return turn.act("observe", domFormat="compact")["text"]
+    text = turn.act("observe", domFormat="compact")["text"]
+    # It tells of them too.
+    turn.heard.clear()
+    return text
 
 
 def read(turn):
@@ -129,10 +139,6 @@ def read(turn):
 def click(turn, number):
     clicked = turn.act_on(number, "click")
     said = [f"Clicked{' ' + clicked['text'] if clicked['text'] else ''}."]
-    for dialog in clicked.get("dialogs", []):
-        # Alerts have nothing to choose.
-        answer = "" if dialog["type"] == "alert" else " – I agreed." if dialog.get("accepted") else " – I gave no answer."
-        said.append(f"The page said: {dialog['message']}{answer}")
     if clicked.get("download", {}).get("completed"):
         said.append(f"{clicked['download']['fileName']} is in the downloads folder.")
     elif clicked["effect"] in ("navigation", "tab-change"):
@@ -207,6 +213,6 @@ def answer(text, session):
         return None
     try:
         with Turn(session) as turn:
-            return command(turn, *arguments)
+            return "\n".join([command(turn, *arguments), *turn.heard])
     except Refused as refusal:
         return str(refusal)

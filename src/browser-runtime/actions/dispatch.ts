@@ -117,7 +117,11 @@ function complete(
   const told = Object.assign(copyOf(result), token && { __quorDecisionToken: token });
   const answer = runtime._attachHumanState(tabId, action, told);
   if (MUTATING_ACTIONS.has(action)) answer.effect ??= runtime._classifyActionEffect(action, before, token, session);
-  const captcha = runtime.workbenches.get(tabId)?.captchaState;
+  const tab = runtime.workbenches.get(tabId);
+  if (tab?.untoldDialogs?.length && (MUTATING_ACTIONS.has(action) || action === 'observe')) {
+    answer.dialogs ??= tab.untoldDialogs.splice(0);
+  }
+  const captcha = tab?.captchaState;
   if (action !== 'captchaState' && captcha?.detected) answer.captchaState ??= structuredClone(captcha);
   return answer;
 }

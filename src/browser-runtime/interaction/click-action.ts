@@ -11,31 +11,15 @@ const PROBE_MS = 40;
 export const clickActionOperations = {
   /** Clicks, and comes back when the page or tab that the click has brought up can be used. */
   async click(id: string, params: Params = {}) {
-    const dialogs: { type: string; message: string; accepted?: boolean }[] = [];
-    const listeners = [
-      this.eventBus.on(EVENT_TYPES.DIALOG_OPENED, ({ payload }) => {
-        const { type, message } = payload.dialog as (typeof dialogs)[number];
-        if (payload.id === id) dialogs.push({ type, message });
-      }),
-      this.eventBus.on(EVENT_TYPES.DIALOG_CLOSED, ({ payload }) => {
-        const { result } = payload.result as { result?: boolean };
-        if (payload.id === id && dialogs.length) dialogs.at(-1)!.accepted = result === true;
-      }),
-    ];
-    try {
-      const result = await this._clickAction(id, params);
-      if (this.postClickSettle) {
-        try {
-          await this._settleAfterClick(this.getWorkbench(id), params);
-        } catch {
-          // The click may have closed its own tab.
-        }
+    const result = await this._clickAction(id, params);
+    if (this.postClickSettle) {
+      try {
+        await this._settleAfterClick(this.getWorkbench(id), params);
+      } catch {
+        // The click may have closed its own tab.
       }
-      // They are answered at once, so that nobody else gets to see them.
-      return dialogs.length ? { ...result, dialogs } : result;
-    } finally {
-      for (const stopListening of listeners) stopListening();
     }
+    return result;
   },
 
   async _clickAction(id: string, params: Params = {}) {

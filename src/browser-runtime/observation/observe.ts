@@ -139,6 +139,7 @@ export const observeOperations = {
         pendingRequestCount: pending.length,
         stats,
         elementCount: elements.length,
+        dialogs: entry.untoldDialogs,
         accessibility,
       },
     );

@@ -1,5 +1,6 @@
 import type { Lines } from '../../base/long-texts.js';
 import type { AccessibilitySummary, EnhancedSnapshotStats } from '../dom/index.js';
+import type { AnsweredDialog } from '../workbench-entry.js';
 import type { PageViewport } from './collector.page.js';
 
 /** What the lines above an observation's text are written from. */
@@ -10,6 +11,7 @@ export interface PageCondition {
   pendingRequestCount: number;
   stats?: Partial<EnhancedSnapshotStats> | null;
   elementCount: number;
+  dialogs?: readonly AnsweredDialog[] | undefined;
   accessibility?: Pick<AccessibilitySummary, 'byBackendNodeId'> | null;
 }
 
@@ -28,7 +30,12 @@ export function withPrefixLines(
   const above = height ? Math.max(0, viewport.scrollY || 0) / height : 0;
   const beyond = (viewport.scrollHeight || 0) - (viewport.scrollY || 0) - height;
   const below = height ? Math.max(0, beyond) / height : 0;
-  const lines = [overlayLine(page), statsLine(page), height > 0 ? infoLine(above, below) : ''].filter(Boolean);
+  const lines = [
+    overlayLine(page),
+    statsLine(page),
+    height > 0 ? infoLine(above, below) : '',
+    dialogsLine(page),
+  ].filter(Boolean);
   if (!(height > 0 && texts.text.length)) {
     return { text: [...lines, ...texts.text], compactText: [...lines, ...texts.compactText] };
   }
@@ -79,6 +86,15 @@ function noticeOf({ navigationFailure: failure, readyState = '', pendingRequestC
 function infoLine(above: number, below: number): string {
   const hint = below > WORTH_SCROLLING ? ' — scroll down to reveal more content' : '';
   return `<page_info>${tenths(above).toFixed(1)} pages above, ${tenths(below).toFixed(1)} pages below${hint}</page_info>`;
+}
+
+/** What has gone again by now, and would explain why the page is as it is. */
+function dialogsLine({ dialogs = [] }: PageCondition): string {
+  const told = dialogs.map(({ type, message, accepted }) => {
+    const answer = type === 'alert' ? 'closed' : accepted ? 'accepted' : 'dismissed';
+    return `${type} ${JSON.stringify(message)} (${answer})`;
+  });
+  return told.length ? `<answered_dialogs>${told.join(', ')}</answered_dialogs>` : '';
 }
 
 /** The first open dialog only: others lie under it. */

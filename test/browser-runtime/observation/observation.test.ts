@@ -40,10 +40,12 @@ test('the agent reads first how the page is', () => {
   const page = { pendingRequestCount: 0, elementCount: 4 };
   const lines = (facts: object, text = 'TEXT') =>
     withPrefixLines({ text: [text], compactText: [] }, { ...page, ...facts }).text;
-  assert.deepEqual(lines({ viewport, stats, accessibility, readyState: 'interactive' }), [
+  const dialogs = [{ type: 'confirm', message: 'Leave?\nReally?', accepted: true }];
+  assert.deepEqual(lines({ viewport, stats, accessibility, dialogs, readyState: 'interactive' }), [
     '<overlay name="Leave \\"now\\"?" occluding="7">页面上有打开的对话框/弹窗,它遮挡了页面其余约 7 个元素(那些当前不可点);只有弹窗内列出的元素可交互。先在弹窗内操作或关闭它,再继续。</overlay>',
     '<page_stats>Page still loading (readyState=interactive) - 3 links, 4 interactive, 0 iframes, 0 shadow(open), 1 shadow(closed), 2 images, 120 total elements, 7 occluded(behind overlay)</page_stats>',
     '<page_info>0.0 pages above, 0.2 pages below</page_info>',
+    '<answered_dialogs>confirm "Leave?\\nReally?" (accepted)</answered_dialogs>',
     '[Start of page]',
     'TEXT',
     '[↓ ~0.2 screen(s) below — browser_scroll down to reveal]',
