@@ -39,7 +39,9 @@ export function clearField(find: typeof quorDeepActiveElementInfo, setValue: typ
   }
   setValue(el, '');
   const view = el.ownerDocument.defaultView ?? window;
-  for (const type of ['input', 'change']) el.dispatchEvent(new view.Event(type, { bubbles: true }));
+  // What edits the cell of a table takes a change for its end, and would leave the cell empty.
+  const types = el.closest('td, [role=gridcell], [role=cell]') ? ['input'] : ['input', 'change'];
+  for (const type of types) el.dispatchEvent(new view.Event(type, { bubbles: true }));
   return { cleared: true, method: 'value', finalText: String(el.value ?? '') };
 }
 

@@ -13,6 +13,7 @@ const FIELDS = `
   <input id="short" maxlength="5" value="old">
   <input id="city" list="cities"><datalist id="cities"><option>Berlin<option>Bern</datalist>
   <input id="search" role="combobox" aria-autocomplete="list" aria-controls="found" aria-expanded="false">
+  <div role="gridcell"><input id="cell" value="old"></div>
   <input id="locked" readonly value="42">
   <textarea id="area">old
 lines</textarea>
@@ -35,6 +36,8 @@ const BEHAVIOUR = `
   });
   // Full, it hands the keyboard on.
   byId('part').addEventListener('input', ({ target }) => target.value.length === 2 && byId('short').focus());
+  // It is written into the table then.
+  byId('cell').addEventListener('change', ({ target }) => { target.readOnly = true; });
   // When it is left without a choice, it takes the text back.
   byId('search').addEventListener('focusout', ({ target }) => target.matches(':focus') && (target.value = ''));
   byId('search').addEventListener('input', ({ target }) => {

@@ -67,6 +67,7 @@ const CASES: [id: string, text: string, held?: string][] = [
   ['short', 'abcdefgh', 'abcde'],
   ['city', 'Berlin'],
   ['search', 'hello'],
+  ['cell', 'new'],
   ['locked', '43', '42'],
   ['area', 'one\ntwo 你好\n'],
   ['editor', 'Hello 👩‍💻 you'],

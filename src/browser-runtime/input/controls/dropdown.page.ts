@@ -39,14 +39,20 @@ export function quorFindDropdown(element: Element, others: Element[] = []): Foun
     return { type: 'semantic-ui', source: 'menu-items', items: [...semantic.querySelectorAll('.menu .item')] };
   }
 
+  const partsOf = (list: Element, selector: string) => {
+    // The items of a component are given to it from outside.
+    const given = [...list.querySelectorAll('slot')].flatMap((slot) => slot.assignedElements({ flatten: true }));
+    const inGiven = given.flatMap((each) => (each.matches(selector) ? [each] : [...each.querySelectorAll(selector)]));
+    return [...list.querySelectorAll(selector), ...inGiven];
+  };
   const itemsOf = (list: Element) => {
     // Some have no size and only tell screen readers of a few options. Those that take a press lie beside them.
     const { width, height, overflowY } = getComputedStyle(list);
     if (width === '0px' && height === '0px' && overflowY === 'hidden') {
       return [...(list.parentElement?.querySelectorAll('[aria-selected]:not([role])') ?? [])];
     }
-    const options = [...list.querySelectorAll('[role="option"]')];
-    return options.length ? options : [...list.querySelectorAll('[role^="menuitem"]')];
+    const options = partsOf(list, '[role="option"]');
+    return options.length ? options : partsOf(list, '[role^="menuitem"]');
   };
   const root = element.getRootNode() as Document | ShadowRoot;
   const isMenu = (items: Element[]) => items[0]?.matches('[role^="menuitem"]');

@@ -23,8 +23,13 @@ const LISTS = `<title>Lists</title><div id="host"></div><script>
       <div id="told" role="listbox" style="width: 0; height: 0; overflow: hidden"><i role="option">n</i></div>
       <p aria-selected="false" onclick="this.parentNode.previousSibling.value = this.textContent">North</p>
       <p aria-selected="false" class="item-disabled">South</p></div>
+    <div id="component"><i role="option">Apple</i> <i role="option">Pear</i></div>
     <div role="listbox" aria-label="Days" aria-multiselectable="true" tabindex="0">
       <div role="option" aria-selected="true">Monday</div><div role="option" aria-selected="false">Friday</div></div>\`;
+  const component = root.querySelector('#component').attachShadow({ mode: 'open' });
+  component.innerHTML = '<button aria-label="Fruit" role="combobox" aria-expanded="true" aria-controls="list">Choose</button>' +
+    '<div id="list" role="listbox"><slot></slot></div>';
+  component.lastChild.onclick = ({ target }) => { component.firstChild.textContent = target.textContent; };
   const named = (name) => root.querySelector('[aria-label="' + name + '"]');
   named('Country').onchange = () => setTimeout(() => { named('City').innerHTML = '<option>Paris</option><option>Lyon</option>'; }, 200);
   named('Stubborn').onchange = ({ target }) => { target.value = 'Yes'; };
@@ -121,6 +126,7 @@ for (const [place, path] of [
     assert.deepEqual(await texts('Country'), ['select', 'options', ['-', 'France', 'Atlantis*', 'Narnia*']]);
     assert.deepEqual(await texts('Size'), ['aria-combobox', 'open-list', ['Small', 'Huge*', 'Large']]);
 
+    assert.deepEqual(await texts('Fruit'), ['aria-combobox', 'aria-controlled', ['Apple', 'Pear']]);
     assert.deepEqual(await texts('Region'), ['aria-combobox', 'aria-controlled', ['North', 'South*']]);
 
     const country = await find('Country');
@@ -143,6 +149,7 @@ for (const [place, path] of [
     assert.equal((await choose('Size', 'Huge')).errorCode, 'DROPDOWN_OPTION_DISABLED');
     assert.equal((await choose('Colour', 'blue')).result.value, 'b');
     assert.equal((await choose('Region', 'North')).result.text, 'North');
+    assert.equal((await choose('Fruit', 'Pear')).result.text, 'Pear');
     assert.equal((await choose('Days', 'Friday')).result.text, 'Friday');
     assert.equal((await choose('Days', 'Monday')).result.text, 'Monday');
 
@@ -153,6 +160,7 @@ for (const [place, path] of [
     assert.equal(await call('City', chosen), 'Lyon');
     assert.equal(await call('Toppings', chosen), 'Ham,Corn');
     assert.equal(await call('Region', '() => this.value'), 'North');
+    assert.equal(await call('Fruit', '() => this.textContent'), 'Pear');
     assert.equal(await call('Size', '() => this.textContent + this.ariaExpanded'), 'Largefalse');
     assert.match(
       await call('Colour', '() => this.textContent + this.querySelector(".selected.active").textContent'),
