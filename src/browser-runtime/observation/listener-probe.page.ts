@@ -16,11 +16,15 @@ export function findClickListeners(): Element[] {
   };
   walk(document);
   if (elements.length > most) return [];
+  // Lists whose parts can be put in another order listen in their place.
+  const sortable = new Set<Element | null>();
   return elements.filter((element) => {
     try {
       if ((element as SVGElement).ownerSVGElement || skipped.has(element.tagName.toLowerCase())) return false;
       const listeners = query(element);
-      if (!types.some((type) => listeners[type]?.length)) return false;
+      if (listeners.dragover && listeners.pointerdown && !(element as HTMLElement).isContentEditable)
+        sortable.add(element);
+      if (!types.some((type) => listeners[type]?.length) && !sortable.has(element.parentElement)) return false;
       // Last, because it costs most.
       const { width, height } = element.getBoundingClientRect();
       return width > 0 && height > 0;

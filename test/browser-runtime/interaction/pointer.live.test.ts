@@ -33,10 +33,12 @@ const PAGES: Record<string, string> = {
     <script>const isTrusted = (event) => event.isTrusted ? 'pressed ' : 'called '</script>`,
   '/slider': `${STYLE}<input type="range" id="slider" value="10" style="width: 400px; margin: 0">
     <button style="position: absolute; left: 306px; top: 70px; width: 20px; padding: 0">3/4</button>`,
-  // It follows the pointer from move to move, as such lists do.
-  '/list': `${STYLE}<ul id="list" role="listbox">${['One', 'Two', 'Three', 'Four'].map((name) => `<li role="option">${name}</li>`).join('')}</ul><script>
+  // It follows the pointer from move to move and listens in the place of its items, as such lists do.
+  '/list': `${STYLE}<style>li { cursor: default }</style>
+    <ul id="list">${['One', 'Two', 'Three', 'Four'].map((name) => `<li>${name}</li>`).join('')}</ul><script>
     let held = null;
-    for (const item of list.children) item.onpointerdown = () => { held = item; };
+    list.addEventListener('pointerdown', ({ target }) => { held = target; });
+    list.addEventListener('dragover', () => {});
     onpointermove = ({ clientY, buttons }) => {
       if (!held || buttons !== 1) return;
       const over = [...list.children].find((item) => item !== held && clientY > item.offsetTop && clientY < item.offsetTop + 30);
