@@ -3,9 +3,9 @@ import type { Pieces } from '../base/turns.js';
 import { isRecord } from '../base/values.js';
 
 /** Members of a list that are written at once. */
-const AT_ONCE = 64;
-/** Units. */
-const PIECE = 64 * 1024;
+const AT_ONCE = 16;
+/** Units. From about 128 KB on the system gives, and takes back, the memory of each piece anew. */
+const PIECE = 32 * 1024;
 /** What of a long text is written at once. The two halves of a sign stay together. */
 const PART_OF_TEXT = /.{1,16384}/gsu;
 
