@@ -40,6 +40,8 @@ export interface LoadWaitContext {
   expectDocumentCommit?: boolean;
   /** How the dispatch failed, if it has by now. */
   dispatchError?: () => FailureFacts | null;
+  /** Whether the engine has told that the page is loaded. */
+  isLoaded?: () => boolean;
   previousUrl?: string;
   requestedUrl?: string;
 }
@@ -123,6 +125,15 @@ export const loadWaitOperations = {
       return isNew;
     };
 
+    /** On a slow machine a new tab can show the document before its client hears of any. Answers whether that is so. */
+    const hearOfDocument = async () => {
+      if (!navigation.isLoaded?.()) return false;
+      const { frameTree } = await entry.client.send('Page.getFrameTree');
+      if (frameTree.frame.loaderId === document.loaderId) return false;
+      entry.watchdog._frameNavigated(frameTree.frame, undefined);
+      return true;
+    };
+
     /** The server may have sent a file or nothing, or the page was stopped: the old document is still there. */
     const giveUpCommit = () => {
       const shown = this._visibleUrl(entry, document.url);
@@ -154,7 +165,10 @@ export const loadWaitOperations = {
       check();
       lookAgain();
       const isHealthy = !assertNotFailed();
-      if (!hasCommitted() && loading.isOver()) giveUpCommit();
+      if (!hasCommitted() && loading.isOver()) {
+        if (await hearOfDocument()) continue;
+        giveUpCommit();
+      }
       if (isHealthy && hasCommitted()) {
         const readyState = await readyStateOf(entry, Math.max(budgetMs - elapsed(), SHORTEST_LOOK_MS));
         check();

@@ -39,13 +39,19 @@ export const navigateOperations = {
     const initialDocumentRevision = this._documentStateSnapshot(entry).revision;
     const isNative = typeof webContents.loadURL === 'function';
     let loadError: FailureFacts | null = null;
+    let isLoaded = false;
     const load = () => {
       // The address as it was checked: others may read an unusual spelling as another host.
       const address = URL.canParse(requestedUrl) ? new URL(requestedUrl).href : requestedUrl;
       // Settles only once the document has loaded, which may take longer than the navigation is waited for.
-      webContents.loadURL(address).catch((error: FailureFacts) => {
-        if (!isAbortedNavigationFailure(error)) loadError = error;
-      });
+      webContents.loadURL(address).then(
+        () => {
+          isLoaded = true;
+        },
+        (error: FailureFacts) => {
+          if (!isAbortedNavigationFailure(error)) loadError = error;
+        },
+      );
       return { dispatched: true, loaderId: null, transport: 'native-load-url' };
     };
 
@@ -74,6 +80,7 @@ export const navigateOperations = {
       const loaded = await this._waitForLoad(entry, params, {
         defaultTimeoutMs: BUDGET_MS,
         dispatchError: () => loadError,
+        isLoaded: () => isLoaded,
         expectDocumentCommit: isNative && !staysInDocument(requestedUrl, previousUrl),
         initialDocumentRevision,
         previousUrl,

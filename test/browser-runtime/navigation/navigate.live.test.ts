@@ -149,6 +149,18 @@ test('back, forward and reload follow the history to its ends', async () => {
   assert.equal(loads(), before + 1);
 });
 
+test('a document has come also when the protocol has told nothing of it', async () => {
+  const { run, runtime } = agent;
+  await run('newTab', 'unheard', { url: site.url('/one') });
+  await run('settle', 'unheard');
+  await runtime.workbenches.get('unheard')!.client.send('Page.disable');
+  assert.equal((await run('navigate', 'unheard', { url: site.url('/two'), ...QUICK })).finalUrl, site.url('/two'));
+  assert.equal(
+    (await agent.ask('navigate', 'unheard', { url: site.url('/empty') })).body.errorCode,
+    'NAVIGATION_FAILED',
+  );
+});
+
 test('nobody waits for a document that will not come', async () => {
   const { run, ask, runtime } = agent;
   await run('newTab', 'n', { url: site.url('/once') });
