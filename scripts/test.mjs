@@ -1,5 +1,6 @@
 // `npm test`: set-up, types, lint and every test. `--unit` leaves out the tests that start Chromium or a backend
 // (`*.live.test.ts`); file names or parts of them after the options pick single tests.
+import { availableParallelism } from 'node:os';
 import { build, compiledTests } from './build.mjs';
 import { lint } from './check.mjs';
 import { main, setup, step } from './setup.mjs';
@@ -28,7 +29,7 @@ main(() => {
   if (!unit)
     run(
       all.filter(isLive),
-      `--test-concurrency=${process.env.CI ? 2 : 4}`,
+      `--test-concurrency=${Math.min(process.env.CI ? 2 : 4, availableParallelism())}`,
       `--test-timeout=${process.env.TEST_TIMEOUT ?? 600_000}`,
     );
 });
