@@ -10,7 +10,7 @@ import { Permissions } from './page/permissions.js';
 import { Popups } from './page/popups.js';
 import { Downloads } from './partition/downloads.js';
 import type { Partition } from './partition/partition.js';
-import { hookRequests } from './partition/request-hook.js';
+import { askHook } from './partition/request-hook.js';
 import type { Requests } from './partition/requests.js';
 import { FIRST_VIEW, viewStartingAt } from './protocol/addresses.js';
 import type { Connection } from './protocol/connection.js';
@@ -65,7 +65,7 @@ export class Browser {
     this.userAgent = launched.userAgent;
     this.clientHints = launched.clientHints;
     this.requests = launched.requests;
-    hookRequests({ ...this, partition: options.partition });
+    launched.gate.decide = askHook({ pages: this.pages, partition: options.partition });
     this.#viewTargets = launched.viewTargets;
     this.keyboard = new Keyboard(this, launched.server);
     this.popups = new Popups(this);

@@ -1,5 +1,6 @@
 import { createServer, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { BLOCKED_HOST } from '../protocol/addresses.js';
 
 /** Features that a view may use once a permission handler grants them. */
 const VIEW_FEATURES = ['geolocation', 'microphone', 'camera', 'fullscreen', 'clipboard-read', 'clipboard-write'];
@@ -57,7 +58,8 @@ export async function startHostServer(): Promise<HostServer> {
   };
   const server: Server = createServer((request, response) => {
     const hold = hostServer.held.get(request.url!);
-    if (hold) hold(() => response.writeHead(204, HEADERS).end());
+    if (request.headers.host === BLOCKED_HOST) response.writeHead(403).end();
+    else if (hold) hold(() => response.writeHead(204, HEADERS).end());
     else if (request.url === '/') answer(response, 'text/html', HOST_PAGE);
     else if (request.url === '/.well-known/manifest.webmanifest') {
       answer(response, 'application/manifest+json', MANIFEST);

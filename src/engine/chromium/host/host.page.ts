@@ -55,8 +55,8 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
   let lastHeld = 0;
   const tell = (report: HostReport) => send(JSON.stringify(report));
   const glass = glasses(tell);
-  let onMade = (_frame: ControlledFrame) => {};
-  let onRemoved = (_frame: ControlledFrame) => {};
+  let onMade = (_frame: ControlledFrame, _view: number) => {};
+  let onRemoved = (_view: number) => {};
 
   const listen = (view: number, frame: ControlledFrame) => {
     for (const report of ['close', 'unresponsive', 'responsive', 'contentload', 'loadstop'] as const) {
@@ -129,7 +129,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
     frames.set(view, frame);
     listen(view, frame);
     glass.catchStrays(view, frame);
-    onMade(frame);
+    onMade(frame, view);
     return frame;
   };
 
@@ -180,7 +180,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
         glass.lift(order.view);
         covers.get(order.view)?.remove();
         covers.delete(order.view);
-        onRemoved(frame);
+        onRemoved(order.view);
         frame.remove();
       } else {
         (frame as unknown as Record<string, (...args: unknown[]) => unknown>)[order.method]!(...order.args);
@@ -207,10 +207,10 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
     /** Resolves once a view has its page, and all popups that were refused before have gone: Chromium does one by one. */
     attached: (view: number) => frames.get(view)!.getZoom(),
     /** `made` hears of every frame before its page begins, and of those that are there now. */
-    follow: (made: (frame: ControlledFrame) => void, removed: (frame: ControlledFrame) => void) => {
+    follow: (made: typeof onMade, removed: typeof onRemoved) => {
       onMade = made;
       onRemoved = removed;
-      for (const frame of frames.values()) made(frame);
+      for (const [view, frame] of frames) made(frame, view);
     },
     /**
      * Whatever the wheel or Chromium's menu has done to this page's zoom. That is known once `scale` tells how large the

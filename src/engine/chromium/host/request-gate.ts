@@ -1,6 +1,7 @@
+import { FAILING } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { HOST } from './host.js';
-import { type HeldRequest, requestGate } from './request-gate.page.js';
+import { type HeldRequest, requestGate, type Verdict } from './request-gate.page.js';
 import { findListeners } from './request-listeners.js';
 
 const BINDING = 'quorRequest';
@@ -11,16 +12,13 @@ const ANSWER = 'quorAnswerRequests';
  * to the shell: 50 MB take ten times as long as they should, and 1 GB is more than Chromium survives.
  */
 export class RequestGate {
+  /** Until somebody decides, only the first view begins. */
+  decide = (_request: HeldRequest, answer: (verdict: Verdict) => void): void => answer('go');
   readonly #session: ProtocolSession;
-  readonly #decide: (request: HeldRequest, answer: (isCancelled: boolean) => void) => void;
-  #answers: [id: number, isCancelled: boolean][] = [];
+  #answers: [id: number, verdict: Verdict][] = [];
 
-  constructor(
-    session: ProtocolSession,
-    decide: (request: HeldRequest, answer: (isCancelled: boolean) => void) => void,
-  ) {
+  constructor(session: ProtocolSession) {
     this.#session = session;
-    this.#decide = decide;
   }
 
   /** Resolves once no such request passes by; rejects when this Chromium can't do that. */
@@ -28,19 +26,19 @@ export class RequestGate {
     this.#session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
       for (const request of JSON.parse(payload) as HeldRequest[]) {
-        this.#decide(request, (isCancelled) => this.#answer(request.id, isCancelled));
+        this.decide(request, (verdict) => this.#answer(request.id, verdict));
       }
     });
     await this.#session.send('Runtime.addBinding', { name: BINDING });
     const { exceptionDetails } = await this.#session.send('Runtime.callFunctionOn', {
       objectId: await findListeners(this.#session),
-      functionDeclaration: `function () { globalThis.${ANSWER} = (${requestGate})('${BINDING}', '${HOST}', this); }`,
+      functionDeclaration: `function () { globalThis.${ANSWER} = (${requestGate})('${BINDING}', '${HOST}', '${FAILING}', this); }`,
     });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
   }
 
-  #answer(id: number, isCancelled: boolean): void {
-    this.#answers.push([id, isCancelled]);
+  #answer(id: number, verdict: Verdict): void {
+    this.#answers.push([id, verdict]);
     // What is decided in one turn of the shell goes back together.
     if (this.#answers.length > 1) return;
     queueMicrotask(() => {

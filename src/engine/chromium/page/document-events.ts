@@ -13,15 +13,16 @@ export class DocumentEvents {
   constructor(session: ProtocolSession, targetId: string, isCached: boolean) {
     this.#session = session;
     this.#isCached = isCached;
-    this.await(targetId);
+    this.#await(targetId);
     if (!isCached) session.post('Network.setCacheDisabled', { cacheDisabled: true });
+    session.on('Page.frameStartedNavigating', ({ frameId }) => this.#await(frameId));
     session.on('Page.frameNavigated', ({ frame }) => this.#came(frame.id));
     session.on('Page.frameStoppedLoading', ({ frameId }) => this.#came(frameId));
     session.on('Page.frameDetached', ({ frameId }) => this.#came(frameId));
   }
 
-  /** To be called before the request goes on. */
-  await(frameId: string): void {
+  /** The request waits until the shell has heard of this. */
+  #await(frameId: string): void {
     this.#awaited.add(frameId);
     if (this.#awaited.size > 1) return;
     // A size of 0 would mean whole bodies.

@@ -32,7 +32,7 @@ export class Loads {
 
   load(url: string, options: LoadOptions): Promise<void> {
     this.leave();
-    this.#next = { url, options };
+    this.expect(url, options);
     this.#first = this.#page.navigation.url ? null : this.#next;
     return this.#page.navigation.load(url, options);
   }
@@ -61,8 +61,9 @@ export class Loads {
   }
 
   /** Names the page's next document, for those that the shell may see but not the page. */
-  expect(url: string): void {
-    this.#next = { url, options: {} };
+  expect(url: string, options: LoadOptions = {}): void {
+    this.#next = { url, options };
+    if (/^file:/i.test(url)) this.#page.whenTarget((targetId) => this.#browser.requests.answerFiles(targetId));
   }
 
   take(url: string): LoadOptions | undefined {

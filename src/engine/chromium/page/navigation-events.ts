@@ -1,14 +1,11 @@
 import type { Protocol } from 'devtools-protocol';
 import type { HostReport } from '../host/host.page.js';
-import { isStart, toInner, toOuter, withoutFragment } from '../protocol/addresses.js';
+import { isFailing, isStart, toInner, toOuter } from '../protocol/addresses.js';
 import type { EventName, EventParams, ProtocolSession } from '../protocol/connection.js';
 import { createCancellableEvent } from '../protocol/emitter.js';
 import type { EventOrder } from '../protocol/event-order.js';
 import { networkErrorName } from '../protocol/network-errors.js';
 import type { Navigation, NavigationPage } from './navigation.js';
-
-/** Why a request fails that the host page has cancelled. */
-const CANCELLED = 'ERR_BLOCKED_BY_CLIENT';
 
 export interface NavigatingPage extends NavigationPage {
   /** Whether a frame is the engine's own, and no part of what the page loads. */
@@ -32,10 +29,8 @@ export class NavigationEvents {
   readonly #answers = new Map<string, { status: number; text: string } | { error: string }>();
   /** The address of a navigation that `will-navigate` refused. */
   #refused: string | null = null;
-  /** Why the request for the load under way was cancelled. */
-  #cancelled: string | null = null;
-  /** Where a form leads that is not sent. */
-  #tooLarge: string | null = null;
+  /** The request hook has cancelled the load under way. */
+  #isCancelled = false;
   #byFrame = false;
   /** A popup's frame has told all of a document, and what its session tells isn't whole yet. */
   #isLeaving = false;
@@ -122,15 +117,12 @@ export class NavigationEvents {
 
   hearFrame(report: HostReport): void {
     if ('isTopLevel' in report && !report.isTopLevel) return;
-    if (!this.#byFrame) {
-      if (report.report === 'loadabort' && report.reason === CANCELLED) this.#formCancelled(report.url);
-      return;
-    }
+    if (!this.#byFrame) return;
     if (report.report === 'loadstart') {
       this.#isLeaving = false;
       this.#toldByFrame.push(report.url);
       this.#popupStarted(toOuter(report.url));
-    } else if (report.report === 'loadredirect') this.#redirectedTo(toOuter(report.url), true);
+    } else if (report.report === 'loadredirect') this.#redirectedTo(report.url, true);
     else if (report.report === 'loadcommit') {
       // The error page bears the address that failed.
       if (report.url !== this.#abortedPopup) this.#popupCommitted(toOuter(report.url));
@@ -146,17 +138,6 @@ export class NavigationEvents {
       if (this.#hasAnswered) this.#leaveToSession();
       else this.#isLeaving = true;
     }
-  }
-
-  /**
-   * The host page lets no form pass that is too large. Chromium then leaves the old document in place without a word: so
-   * the page goes there once more, with nothing to send, and fails. Chromium cancels loads of extensions' pages by itself.
-   */
-  #formCancelled(url: string): void {
-    if (!/^https?:/.test(url) || withoutFragment(this.#navigation.latest) !== withoutFragment(url)) return;
-    this.#tooLarge = url;
-    this.#navigation.expect();
-    this.#page.run((session) => session.post('Page.navigate', { url }));
   }
 
   /** The session tells of everything from the first navigation on that the frame did not tell of. */
@@ -227,22 +208,10 @@ export class NavigationEvents {
     return true;
   }
 
-  /** Tells whether this document request stands for a form that was too large, once. */
-  takeTooLarge(url: string): boolean {
-    const isMeant = this.#tooLarge !== null && withoutFragment(this.#tooLarge) === withoutFragment(url);
-    this.#tooLarge = null;
-    if (isMeant) this.#cancelled = 'ERR_FILE_TOO_BIG';
-    return isMeant;
-  }
-
-  cancelled(): void {
-    this.#cancelled = CANCELLED;
-  }
-
-  /** What Chromium was told in place of reasons that it can't be given, or shows no error page for. */
+  /** The true reason, where Chromium was given another one. */
   errorName(error: string, url: string): string {
     const name = networkErrorName(error);
-    if (this.#cancelled && name === 'ERR_ACCESS_DENIED') return this.#cancelled;
+    if (this.#isCancelled && name === 'ERR_HTTP_RESPONSE_CODE_FAILURE') return 'ERR_BLOCKED_BY_CLIENT';
     return url.startsWith('file:') && name === 'ERR_ADDRESS_UNREACHABLE' ? 'ERR_FILE_NOT_FOUND' : name;
   }
 
@@ -293,7 +262,7 @@ export class NavigationEvents {
     const isSameDocument = /sameDocument/i.test(navigationType);
     if (refused || isSameDocument) return;
     if (isMainFrame) {
-      this.#cancelled = null;
+      this.#isCancelled = false;
       this.revisited = navigationType === 'differentDocument' ? '' : toOuter(url);
     }
     this.#tell(() => {
@@ -311,11 +280,15 @@ export class NavigationEvents {
     frameId,
   }: Protocol.Network.RequestWillBeSentEvent) {
     if (!redirectResponse || type !== 'Document' || requestId !== loaderId) return;
-    this.#redirectedTo(toOuter(request.url + (request.urlFragment ?? '')), frameId === this.#mainFrame);
+    if (!isFailing(redirectResponse.url)) {
+      this.#redirectedTo(request.url + (request.urlFragment ?? ''), frameId === this.#mainFrame);
+    }
   }
 
-  #redirectedTo(url: string, isMainFrame: boolean): void {
-    this.#order.add(() => this.#navigation.redirected(url, isMainFrame));
+  #redirectedTo(inner: string, isMainFrame: boolean): void {
+    const url = toOuter(inner);
+    if (isFailing(inner)) this.#isCancelled = true;
+    else this.#order.add(() => this.#navigation.redirected(url, isMainFrame));
   }
 
   #committed(frame: Protocol.Page.Frame): void {
@@ -325,7 +298,7 @@ export class NavigationEvents {
     if (isStart(url)) return;
     if (frame.unreachableUrl) {
       const error = answer && 'error' in answer ? answer.error : 'net::ERR_FAILED';
-      this.#refresh(toOuter(frame.unreachableUrl), () => {
+      this.#refresh(frame.unreachableUrl, () => {
         this.#failed(toOuter(frame.unreachableUrl!), frame.loaderId, error);
       });
       return;

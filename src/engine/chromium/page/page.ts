@@ -92,7 +92,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   #crashed = false;
   #restarted: (() => void) | null = null;
   #session: ProtocolSession | null = null;
-  #documentEvents: DocumentEvents | null = null;
   #zoom = 1;
   #userAgent: string;
   #devTools = false;
@@ -252,10 +251,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#link.whenTarget(use);
   }
 
-  documentRequested(frameId: string): void {
-    this.#documentEvents?.await(frameId);
-  }
-
   /** Resolves when the page's process has taken up what every document needs. */
   #prepare(session: ProtocolSession, targetId: string): Promise<unknown> {
     this.#session = session;
@@ -277,7 +272,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     );
     // Bindings come only into worlds that are made while this is on.
     session.post('Runtime.enable');
-    this.#documentEvents = new DocumentEvents(session, targetId, this.partition.isCached);
+    new DocumentEvents(session, targetId, this.partition.isCached);
     if (this.#browser.window.isMinimized) paintUnseen(session, true);
     this.partition.protocol.install(session);
     reachLocalFiles(session, targetId, this.isTrusted);
@@ -468,14 +463,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   takeRefused(url: string): boolean {
     return this.navigationEvents.takeRefused(url);
-  }
-
-  takeTooLarge(url: string): boolean {
-    return this.navigationEvents.takeTooLarge(url);
-  }
-
-  loadCancelled(): void {
-    this.navigationEvents.cancelled();
   }
 
   isRevisiting(url: string): boolean {

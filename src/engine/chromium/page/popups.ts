@@ -41,8 +41,9 @@ export class Popups {
   constructor(browser: Browser) {
     this.#browser = browser;
     const { root } = browser.connection;
-    root.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
-      if (targetInfo.type === 'other' && waitingForDebugger) this.#holdAtStart(sessionId, targetInfo);
+    root.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (targetInfo.type === 'other' && targetInfo.openerId)
+        this.#holdAtStart(browser.connection.session(sessionId), targetInfo);
     });
     root.on('Target.targetDestroyed', ({ targetId }) => {
       this.#goOn(targetId);

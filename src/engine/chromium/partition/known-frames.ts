@@ -10,18 +10,12 @@ export interface RequestingPage {
   readonly frames: { sessionOf(frameId: string): ProtocolSession | undefined };
   /** Whether the page's own attempt to go there was refused; true once. */
   takeRefused(url: string): boolean;
-  /** Whether the request stands for a form that was too large to be sent; true once. */
-  takeTooLarge(url: string): boolean;
   /** Local files that were documents of this page. */
   readonly shownFiles: Set<string>;
   /** Whether the page is going there by a reload or a step in its history. */
   isRevisiting(url: string): boolean;
   /** The shell's own page; any other document from a file gets an origin of its own, as browsers do it. */
   readonly isTrusted: boolean;
-  /** The request for a document of one of its frames is about to go on. */
-  documentRequested(frameId: string): void;
-  /** The hook has cancelled the request for the page's next document. */
-  loadCancelled(): void;
   /** What the shell added to the load that this request begins; undefined for any other. */
   takeLoad(url: string): LoadOptions | undefined;
 }

@@ -1,20 +1,12 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ResourceType } from '../../contract.js';
-import {
-  FILES_HOST,
-  isForMailProgram,
-  isInnerFile,
-  isStartApart,
-  toOuter,
-  viewStartingAt,
-} from '../protocol/addresses.js';
-import type { Connection } from '../protocol/connection.js';
+import { FILES_HOST, isInnerFile, isStartApart, toOuter, viewStartingAt } from '../protocol/addresses.js';
+import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { FileRequests } from './file-requests.js';
 import { KnownFrames } from './known-frames.js';
 import { loadOverrides } from './load-overrides.js';
 import { askPartitions, type Partition } from './partition.js';
 import { PausedRequest } from './paused-request.js';
-import { Redirects } from './redirects.js';
 import { Workers } from './workers.js';
 
 const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
@@ -31,18 +23,6 @@ const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
   WebSocket: 'webSocket',
 };
 
-/**
- * What is paused in any case. While anything is, Chromium gives each new document a relay for all its requests, which then
- * take half as long again. It can't be left out for a moment: documents and new service workers would pass.
- */
-const NEEDED: Protocol.Fetch.RequestPattern[] = [
-  { resourceType: 'Document' },
-  { urlPattern: `http://${FILES_HOST}/*` },
-];
-/** Workers' own scripts are among the others. */
-const BESIDE_GATE: Protocol.Fetch.RequestPattern[] = [...NEEDED, { resourceType: 'Other' }];
-const ALL: Protocol.Fetch.RequestPattern[] = [{ urlPattern: '*' }];
-
 /** What a view begins with. */
 const FIRST_DOCUMENT = {
   responseCode: 200,
@@ -57,57 +37,65 @@ const FIRST_DOCUMENT = {
  */
 const APART = { name: 'Cross-Origin-Opener-Policy', value: 'same-origin' };
 
+/** The way to what a view requests, as long as the shell answers any of it. */
+interface ViewSession {
+  session: ProtocolSession;
+  isStarting: boolean;
+  showsFiles: boolean;
+}
+
 /**
- * Decides about the requests that Chromium pauses before a byte of them leaves: those for documents, those of workers,
- * and all others as long as no gate holds them.
+ * Answers what the shell itself serves to views, and decides about the requests of workers. Both are paused over the
+ * protocol, each on a session of its own: one that paused the requests of all would cost every document half of its speed.
  */
 export class Requests {
   readonly frames = new KnownFrames();
   readonly workers: Workers;
-  readonly redirects = new Redirects(() => this.#restart());
-  /** Hears of each paused request before anything is decided. */
-  onPaused = (_url: string) => {};
   /** A new view is about to begin. */
   onStart = (_view: number, _targetId: string) => {};
-  readonly #connection: Connection;
   readonly #files = new FileRequests(this.frames);
   /** New views whose process crashed before they began. */
   readonly #stillborn = new Set<string>();
-  #patterns = NEEDED;
-  #hasGate = false;
+  /** By target. */
+  readonly #views = new Map<string, ViewSession>();
 
   constructor(connection: Connection) {
-    const { root } = connection;
-    this.#connection = connection;
-    this.workers = new Workers(connection, this.frames, (request) => this.#decide(request, true));
-    root.on('Fetch.requestPaused', (event) => this.#paused(new PausedRequest(event, root)));
-    // Nobody can be asked for a password; without an answer Chromium shows an error in place of the site's own page.
-    root.on('Fetch.authRequired', ({ requestId }) => {
-      const authChallengeResponse = { response: 'CancelAuth' as const };
-      root.post('Fetch.continueWithAuth', { requestId, authChallengeResponse });
+    this.workers = new Workers(connection, this.frames, (request) => this.#decide(request));
+    connection.root.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type, targetId, openerId } }) => {
+      if (type === 'other') this.#attached(connection.session(sessionId), targetId, openerId !== undefined);
     });
   }
 
-  async start(): Promise<void> {
-    const patterns = [...this.#patterns, ...this.redirects.patterns];
-    await this.#connection.root.send('Fetch.enable', { patterns, handleAuthRequests: true });
+  /** From now on all that begins waits until it is prepared. */
+  start(): Promise<void> {
+    return this.workers.attach();
   }
 
-  async pauseAll(): Promise<void> {
-    this.#patterns = ALL;
-    await Promise.all([this.start(), this.workers.attach()]);
+  #attached(session: ProtocolSession, targetId: string, isPopup: boolean): void {
+    if (this.#views.has(targetId)) return;
+    const view = { session, isStarting: !isPopup, showsFiles: false };
+    this.#views.set(targetId, view);
+    session.on('Fetch.requestPaused', (event) => this.#paused(new PausedRequest(event, session), view));
+    if (isPopup) return;
+    this.#follow(view);
+    session.post('Runtime.runIfWaitingForDebugger');
   }
 
-  /** From now on a gate holds the requests of views, but for their documents. */
-  async leaveToGate(): Promise<void> {
-    this.#patterns = BESIDE_GATE;
-    this.#hasGate = true;
-    this.workers.follow();
-    await this.start();
+  #follow({ session, isStarting, showsFiles }: ViewSession): void {
+    const patterns = [
+      ...(isStarting ? [{ resourceType: 'Document' as const }] : []),
+      ...(showsFiles ? [{ urlPattern: `http://${FILES_HOST}/*` }] : []),
+    ];
+    if (patterns.length) session.post('Fetch.enable', { patterns });
+    else session.post('Fetch.disable');
   }
 
-  #restart(): void {
-    this.start().catch((error: Error) => this.#connection.logFailure('pausing requests', error));
+  /** The view is about to show a local file, and what that leads to is answered from now on. */
+  answerFiles(targetId: string): void {
+    const view = this.#views.get(targetId);
+    if (!view || view.showsFiles) return;
+    view.showsFiles = true;
+    this.#follow(view);
   }
 
   targetCrashed(targetId: string): void {
@@ -116,36 +104,33 @@ export class Requests {
 
   removeTarget(targetId: string): void {
     this.#stillborn.delete(targetId);
+    this.#views.delete(targetId);
     this.workers.remove(targetId);
     this.frames.removeOwn(targetId);
   }
 
-  #paused(paused: PausedRequest): void {
+  #paused(paused: PausedRequest, view: ViewSession): void {
     const { frameId, request } = paused;
-    this.onPaused(request.url);
-    const view = viewStartingAt(request.url);
+    const number = viewStartingAt(request.url);
+    if (number === null) {
+      // A target that begins elsewhere is no view.
+      if (view.isStarting) paused.fail('Aborted');
+      else if (this.frames.get(frameId)) this.#decide(paused);
+      else this.frames.whenTold(frameId, () => this.#decide(paused));
+      return;
+    }
     // Chromium itself crashes when such a view is given its first document.
-    if (view !== null && this.#stillborn.has(frameId)) paused.fail('Aborted');
-    else if (view !== null) {
-      this.onStart(view, frameId);
+    if (this.#stillborn.has(frameId)) paused.fail('Aborted');
+    else {
+      this.onStart(number, frameId);
       if (!isStartApart(request.url)) paused.answer(FIRST_DOCUMENT);
       else paused.answer({ ...FIRST_DOCUMENT, responseHeaders: [...FIRST_DOCUMENT.responseHeaders, APART] });
-    } else if (isForMailProgram(request.url)) paused.fail('Aborted');
-    else if (this.frames.isOwn(frameId)) paused.go();
-    else {
-      const hasGate = this.#hasGate;
-      const decide = () => this.#decide(paused, hasGate);
-      if (this.#isKnown(frameId)) decide();
-      else this.frames.whenTold(frameId, decide);
     }
+    view.isStarting = false;
+    this.#follow(view);
   }
 
-  #isKnown(frameId: string): boolean {
-    return this.workers.has(frameId) || Boolean(this.frames.get(frameId) ?? this.frames.formerPartition(frameId));
-  }
-
-  /** `hasGate` tells whether a view's own requests have been decided about before. */
-  #decide(paused: PausedRequest, hasGate: boolean): void {
+  #decide(paused: PausedRequest): void {
     const { request, frameId, type } = paused;
     const url = request.url + (request.urlFragment ?? '');
     const frame = this.frames.get(frameId);
@@ -153,27 +138,11 @@ export class Requests {
     const isMainFrame = page?.targetId === frameId && type === 'Document';
     // Its document can ask for more before it is announced.
     if (frame && !isMainFrame && type === 'Document') frame.url = url;
-    if (isMainFrame && page.takeRefused(url)) {
-      paused.fail('Aborted');
-      return;
-    }
-    if (type === 'Document') page?.documentRequested(frameId);
-    if (isMainFrame && page.takeTooLarge(url)) {
-      paused.fail('AccessDenied');
-      return;
-    }
     const load = isMainFrame ? page.takeLoad(url) : undefined;
     const resourceType = type === 'Document' ? (isMainFrame ? 'mainFrame' : 'subFrame') : (TYPES[type] ?? 'other');
-    // Chromium's own parts, such as its PDF viewer, come from itself.
-    const isDecided =
-      /^chrome(-extension)?:/.test(url) || (hasGate && page && type !== 'Document' && !isInnerFile(url));
-    const partitions = isDecided ? [] : page ? [page.partition] : this.#partitionsFor(paused);
+    const partitions = page ? [page.partition] : this.#partitionsFor(paused);
     askPartitions(partitions, { url: toOuter(url), resourceType }, (isCancelled) => {
-      if (isCancelled && isMainFrame) {
-        // For the true reason Chromium would leave the old document in place.
-        page.loadCancelled();
-        paused.fail('AccessDenied');
-      } else if (isCancelled) paused.fail('BlockedByClient');
+      if (isCancelled) paused.fail('BlockedByClient');
       else if (isInnerFile(request.url)) this.#files.answer(paused, load !== undefined);
       else paused.go(load && loadOverrides(request, load));
     });

@@ -9,9 +9,6 @@ import { PausedRequest } from './paused-request.js';
 /** The protocol keeps a service worker alive, which Chromium would end after this time without work. */
 const IDLE_MS = 30_000;
 
-/** Their own scripts are paused for all. */
-const OWN_REQUESTS = ['XHR', 'Script', 'Image', 'Font', 'Stylesheet', 'Media', 'Ping'] as const;
-
 /** Of their targets. */
 const TYPES = ['service_worker', 'shared_worker'];
 
@@ -31,8 +28,6 @@ export class Workers {
   readonly #frames: KnownFrames;
   readonly #paused: (request: PausedRequest) => void;
   readonly #workers = new Map<string, Worker>();
-  readonly #sessions = new Set<ProtocolSession>();
-  #areFollowed = false;
 
   constructor(connection: Connection, frames: KnownFrames, paused: (request: PausedRequest) => void) {
     this.#connection = connection;
@@ -69,33 +64,18 @@ export class Workers {
     await root.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
   }
 
-  /** From now on their requests are paused, too. */
-  follow(): void {
-    this.#areFollowed = true;
-    for (const session of this.#sessions) this.#pauseRequests(session);
-  }
-
   #attached(session: ProtocolSession, targetId: string): void {
-    this.#sessions.add(session);
-    session.onEnd(() => this.#sessions.delete(session));
     session.on('Fetch.requestPaused', (event) => {
       this.#paused(new PausedRequest({ ...event, frameId: targetId }, session));
     });
-    const begin = async () => {
+    const begin = () => {
       session.post('Runtime.evaluate', { expression: callText(limitUploads) });
-      if (this.#areFollowed) await this.#pauseRequests(session);
+      session.post('Fetch.enable', {});
       session.post('Runtime.runIfWaitingForDebugger');
     };
     begin();
     // Chromium ends and starts a service worker as it needs it, and keeps the session.
     session.on('Inspector.targetReloadedAfterCrash', begin);
-  }
-
-  #pauseRequests(session: ProtocolSession): Promise<void> {
-    const patterns = OWN_REQUESTS.map((resourceType) => ({ resourceType }));
-    return session.send('Fetch.enable', { patterns }).catch(() => {
-      // The worker has ended already.
-    });
   }
 
   #endIdle(): void {

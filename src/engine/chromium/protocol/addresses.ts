@@ -13,16 +13,30 @@ export function toInner(url: string): string {
 }
 
 export function toOuter(url: string): string {
-  return url.startsWith(HOST) ? FILE + url.slice(HOST.length) : url;
+  const address = isFailing(url) ? url.slice(FAILING.length) : url;
+  return address.startsWith(HOST) ? FILE + address.slice(HOST.length) : address;
 }
 
 export function isInnerFile(url: string): boolean {
   return url.startsWith(HOST);
 }
 
+/**
+ * Where the loads lead that the request hook has cancelled, before their own address: the engine's server refuses them all.
+ * For the true reason Chromium would leave the old document in place.
+ */
+export const BLOCKED_HOST = 'blocked.localhost';
+export const FAILING = `http://${BLOCKED_HOST}/`;
+
+export function isFailing(url: string): boolean {
+  return url.startsWith(FAILING);
+}
+
 /** Writes every address in a protocol message the usual way. */
 export function outerMessage<Message>(value: Message): Message {
-  return mapTexts(value, (text) => (text.includes(HOST) ? text.replaceAll(HOST, FILE) : text)) as Message;
+  return mapTexts(value, (text) =>
+    text.includes(HOST) || text.includes(FAILING) ? text.replaceAll(FAILING, '').replaceAll(HOST, FILE) : text,
+  ) as Message;
 }
 
 /** What a page has sent as JSON. Texts that merely mention an address stay as they are. */

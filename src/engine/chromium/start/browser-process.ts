@@ -5,6 +5,7 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { canBeRun, findProgram } from '../../../base/programs.js';
 import { OFF_SCREEN } from '../host/host-window.js';
+import { BLOCKED_HOST, FILES_HOST } from '../protocol/addresses.js';
 import { Connection } from '../protocol/connection.js';
 import { pathWithoutMenu } from './menu-entry.js';
 
@@ -87,7 +88,11 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     `--user-data-dir=${options.userData}`,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
     `--disable-features=${LEFT_OUT.join()}`,
-    `--host-resolver-rules=MAP shell.localhost 127.0.0.1:${options.hostPort}`,
+    `--host-resolver-rules=${[
+      ...['shell.localhost', BLOCKED_HOST].map((host) => `MAP ${host} 127.0.0.1:${options.hostPort}`),
+      // Else one that nobody answers would go to a server on this machine.
+      `MAP ${FILES_HOST} ~NOTFOUND`,
+    ]}`,
     // Without it a covered window makes all its pages "hidden", and pictures of them never come.
     '--disable-backgrounding-occluded-windows',
     ...options.switches,

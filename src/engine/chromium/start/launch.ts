@@ -4,6 +4,7 @@ import { Host, openingSwitch } from '../host/host.js';
 import type { HostOrder } from '../host/host.page.js';
 import { type HostServer, startHostServer } from '../host/host-server.js';
 import { HostWindow } from '../host/host-window.js';
+import { RequestGate } from '../host/request-gate.js';
 import { UNSEEN_VIEW } from '../host/surface.js';
 import { readClientHints } from '../page/client-hints.js';
 import { Requests } from '../partition/requests.js';
@@ -31,6 +32,7 @@ export interface LaunchOptions {
 /** Chromium with its one window open and empty. */
 export interface Launched {
   readonly requests: Requests;
+  readonly gate: RequestGate;
   /** The targets of new views, by the view's number. */
   readonly viewTargets: Map<number, string>;
   readonly chromium: Chromium;
@@ -95,6 +97,7 @@ async function open(
     told,
     Host.open(chromium.connection, isOpening, [FIRST_VIEW_ORDER]),
   ]);
+  const gate = new RequestGate(host.session);
   const [window, clientHints] = await Promise.all([
     HostWindow.open({
       root,
@@ -105,8 +108,9 @@ async function open(
       },
     }),
     readClientHints(host.session, version),
+    gate.open(),
   ]);
-  return { chromium, host, window, requests, viewTargets, server, userAgent, clientHints, version };
+  return { chromium, host, window, requests, gate, viewTargets, server, userAgent, clientHints, version };
 }
 
 /** Only one that hangs takes so long. On a slow disk it may still be writing down the user's logins. */
