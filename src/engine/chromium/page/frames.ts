@@ -23,7 +23,7 @@ const ATTACH_FRAMES = {
   waitForDebuggerOnStart: true,
   flatten: true,
   // Workers would wait for ever if they weren't named.
-  filter: [{ type: 'iframe' }, { type: 'worker' }],
+  filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'service_worker' }],
 };
 
 export interface FramesOptions {
@@ -36,6 +36,8 @@ export interface FramesOptions {
   /** Whether the page is the window's own, which lies below all others. */
   isWindows(): boolean;
   removed(frameId: string): void;
+  /** A service worker of the page waits at its start for `go`. */
+  serviceWorkerFound(targetId: string, go: () => void): void;
   /** Adds what else every document needs; `world` is the engine's own there. */
   install(session: ProtocolSession, world: string): void;
 }
@@ -81,9 +83,9 @@ export class Frames {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = connection.session(sessionId);
       if (targetInfo.type !== 'iframe') {
-        this.#workers.add(child);
-        child.onEnd(() => this.#workers.delete(child));
-        child.post('Runtime.runIfWaitingForDebugger');
+        const go = () => child.post('Runtime.runIfWaitingForDebugger');
+        if (targetInfo.type === 'service_worker') this.#options.serviceWorkerFound(targetInfo.targetId, go);
+        else go();
         return;
       }
       if (entrance.has(targetInfo.targetId)) {

@@ -184,6 +184,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         const asking = this.dialog.frameId;
         if (asking !== undefined && browser.requests.frames.isWithin(asking, frameId)) this.dialog.forget();
       },
+      serviceWorkerFound: (target, go) => browser.requests.workers.whenFollowed(target, go),
       connection: browser.connection,
       known: browser.requests.frames,
       page: this,

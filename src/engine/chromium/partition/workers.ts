@@ -28,6 +28,9 @@ export class Workers {
   readonly #frames: KnownFrames;
   readonly #paused: (request: PausedRequest) => void;
   readonly #workers = new Map<string, Worker>();
+  /** Those whose requests are paused, by target. */
+  readonly #followed = new Set<string>();
+  readonly #awaited = new Map<string, (() => void)[]>();
 
   constructor(connection: Connection, frames: KnownFrames, paused: (request: PausedRequest) => void) {
     this.#connection = connection;
@@ -42,6 +45,14 @@ export class Workers {
 
   remove(targetId: string): void {
     this.#workers.delete(targetId);
+    this.#followed.delete(targetId);
+    this.#awaited.delete(targetId);
+  }
+
+  /** Calls back once what the worker requests is paused. */
+  whenFollowed(targetId: string, go: () => void): void {
+    if (this.#followed.has(targetId)) go();
+    else this.#awaited.set(targetId, [...(this.#awaited.get(targetId) ?? []), go]);
   }
 
   has(targetId: string): boolean {
@@ -74,6 +85,9 @@ export class Workers {
       session.post('Runtime.runIfWaitingForDebugger');
     };
     begin();
+    this.#followed.add(targetId);
+    for (const go of this.#awaited.get(targetId) ?? []) go();
+    this.#awaited.delete(targetId);
     // Chromium ends and starts a service worker as it needs it, and keeps the session.
     session.on('Inspector.targetReloadedAfterCrash', begin);
   }
