@@ -63,7 +63,11 @@ export class Loads {
   /** Names the page's next document, for those that the shell may see but not the page. */
   expect(url: string, options: LoadOptions = {}): void {
     this.#next = { url, options };
-    if (/^file:/i.test(url)) this.#page.whenTarget((targetId) => this.#browser.requests.answerFiles(targetId));
+    const { requests } = this.#browser;
+    this.#page.whenTarget((targetId) => {
+      if (/^file:/i.test(url)) requests.answerFiles(targetId);
+      requests.addToNext(targetId, Boolean(options.postData ?? options.extraHeaders));
+    });
   }
 
   take(url: string): LoadOptions | undefined {
@@ -103,7 +107,7 @@ export class Loads {
 
   #again(entry: HistoryEntry | undefined): void {
     const options = entry && this.#sent.get(entry.id);
-    if (options) this.#next = { url: toOuter(entry.url), options };
+    if (options) this.expect(toOuter(entry.url), options);
   }
 
   #arrived(url: string): void {

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ResourceType } from '../../contract.js';
-import { FILES_HOST, isInnerFile, isStartApart, toOuter, viewStartingAt } from '../protocol/addresses.js';
+import { FILES_HOST, isFailing, isInnerFile, isStartApart, toOuter, viewStartingAt } from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { FileRequests } from './file-requests.js';
 import { KnownFrames } from './known-frames.js';
@@ -42,6 +42,8 @@ interface ViewSession {
   session: ProtocolSession;
   isStarting: boolean;
   showsFiles: boolean;
+  /** The shell adds something to the request for the next document. */
+  isAddedTo: boolean;
 }
 
 /**
@@ -61,8 +63,8 @@ export class Requests {
 
   constructor(connection: Connection) {
     this.workers = new Workers(connection, this.frames, (request) => this.#decide(request));
-    connection.root.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type, targetId, openerId } }) => {
-      if (type === 'other') this.#attached(connection.session(sessionId), targetId, openerId !== undefined);
+    connection.root.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (targetInfo.type === 'other') this.#attached(connection.session(sessionId), targetInfo);
     });
   }
 
@@ -71,19 +73,20 @@ export class Requests {
     return this.workers.attach();
   }
 
-  #attached(session: ProtocolSession, targetId: string, isPopup: boolean): void {
+  /** What a page opens is let go by others. */
+  #attached(session: ProtocolSession, { targetId, openerId, openerFrameId = openerId }: Protocol.Target.TargetInfo) {
     if (this.#views.has(targetId)) return;
-    const view = { session, isStarting: !isPopup, showsFiles: false };
+    const opener = this.#views.get(this.frames.get(openerFrameId ?? '')?.page.targetId ?? '');
+    const view = { session, isStarting: !openerId, showsFiles: opener?.showsFiles ?? false, isAddedTo: false };
     this.#views.set(targetId, view);
     session.on('Fetch.requestPaused', (event) => this.#paused(new PausedRequest(event, session), view));
-    if (isPopup) return;
-    this.#follow(view);
-    session.post('Runtime.runIfWaitingForDebugger');
+    if (view.isStarting || view.showsFiles) this.#follow(view);
+    if (view.isStarting) session.post('Runtime.runIfWaitingForDebugger');
   }
 
-  #follow({ session, isStarting, showsFiles }: ViewSession): void {
+  #follow({ session, isStarting, showsFiles, isAddedTo }: ViewSession): void {
     const patterns = [
-      ...(isStarting ? [{ resourceType: 'Document' as const }] : []),
+      ...(isStarting || isAddedTo ? [{ resourceType: 'Document' as const }] : []),
       ...(showsFiles ? [{ urlPattern: `http://${FILES_HOST}/*` }] : []),
     ];
     if (patterns.length) session.post('Fetch.enable', { patterns });
@@ -95,6 +98,14 @@ export class Requests {
     const view = this.#views.get(targetId);
     if (!view || view.showsFiles) return;
     view.showsFiles = true;
+    this.#follow(view);
+  }
+
+  /** Whether the view's next document is asked for with something that Chromium can't be told before. */
+  addToNext(targetId: string, isAddedTo: boolean): void {
+    const view = this.#views.get(targetId);
+    if (!view || view.isAddedTo === isAddedTo) return;
+    view.isAddedTo = isAddedTo;
     this.#follow(view);
   }
 
@@ -115,6 +126,7 @@ export class Requests {
     if (number === null) {
       // A target that begins elsewhere is no view.
       if (view.isStarting) paused.fail('Aborted');
+      else if (!isInnerFile(request.url)) this.#addToDocument(paused, view);
       else if (this.frames.get(frameId)) this.#decide(paused);
       else this.frames.whenTold(frameId, () => this.#decide(paused));
       return;
@@ -127,6 +139,18 @@ export class Requests {
       else paused.answer({ ...FIRST_DOCUMENT, responseHeaders: [...FIRST_DOCUMENT.responseHeaders, APART] });
     }
     view.isStarting = false;
+    this.#follow(view);
+  }
+
+  /** The gate has let it go. */
+  #addToDocument(paused: PausedRequest, view: ViewSession): void {
+    const { request, frameId } = paused;
+    const page = this.frames.get(frameId)?.page;
+    const load = page?.targetId === frameId ? page.takeLoad(request.url) : undefined;
+    paused.go(load && loadOverrides(request, load));
+    if (!load && !isFailing(request.url)) return;
+    // Else the document would be slower for good.
+    view.isAddedTo = false;
     this.#follow(view);
   }
 
@@ -144,7 +168,7 @@ export class Requests {
     askPartitions(partitions, { url: toOuter(url), resourceType }, (isCancelled) => {
       if (isCancelled) paused.fail('BlockedByClient');
       else if (isInnerFile(request.url)) this.#files.answer(paused, load !== undefined);
-      else paused.go(load && loadOverrides(request, load));
+      else paused.go();
     });
   }
 
