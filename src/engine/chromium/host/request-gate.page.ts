@@ -50,7 +50,6 @@ export function requestGate(binding: string, host: string, failing: string, list
   /** Of what is known of requests. Those that are forgotten are decided about twice. */
   const MOST_KEPT = 5000;
   const REDIRECTS = [301, 302, 303, 307, 308];
-  const documentTypes = ['main_frame', 'sub_frame'];
   const resourceTypes = [
     ...['stylesheet', 'script', 'image', 'font', 'object', 'xmlhttprequest'],
     ...['ping', 'csp-report', 'media', 'websocket', 'other'],
@@ -93,8 +92,9 @@ export function requestGate(binding: string, host: string, failing: string, list
       decided.delete(requestId);
       if (isDecided) answer({ cancel: false });
       // The error page is loaded again, or the page has gone back to it.
-      else if (url.startsWith(`${failing}http`)) answer({ redirectUrl: url.slice(failing.length) });
-      else {
+      else if (type === 'main_frame' && url.startsWith(`${failing}http`)) {
+        answer({ redirectUrl: url.slice(failing.length) });
+      } else {
         hold({ view, partition, url, type, hasBody: isUpload(method) }, (verdict) => {
           if (verdict === 'fail') {
             letGo(requestId, failing + url);
@@ -123,14 +123,15 @@ export function requestGate(binding: string, host: string, failing: string, list
         .createWebRequestInterceptor({ urlPatterns: ['*://*/*'], blocking: true, ...options })
         .addEventListener(event, () => {});
       const added = Object.keys(listeners).find((id) => !before.has(id));
-      if (!added) throw new Error('The new listener is not in the table');
+      // Another Chromium might tell of requests and not wait.
+      if (typeof listeners[added ?? '']?.isAsyncBlocking !== 'boolean') throw new Error('Listeners can no longer wait');
       // As it was, it would have to answer before it returns.
-      Object.assign(listeners[added]!, { isBlocking: false, isAsyncBlocking: true, callback });
+      Object.assign(listeners[added!]!, { isBlocking: false, isAsyncBlocking: true, callback });
     };
-    listen('beforerequest', { resourceTypes: [...documentTypes, ...resourceTypes] }, beforeRequest);
+    listen('beforerequest', { resourceTypes: ['main_frame', 'sub_frame', ...resourceTypes] }, beforeRequest);
     listen('headersreceived', { resourceTypes, includeHeaders: 'cors' }, answered);
     // Nobody can be asked for a password; without an answer Chromium shows an error in place of the site's own page.
-    listen('authrequired', { resourceTypes: documentTypes }, (_told, answer) => answer({ cancel: true }));
+    listen('authrequired', {}, (_told, answer) => answer({ cancel: true }));
   };
   /** As Chromium reads it, which escapes what is no text. */
   const locationIn = ({ name, value, binaryValue = [] }: Header) => {

@@ -8,8 +8,9 @@ const BINDING = 'quorRequest';
 const ANSWER = 'quorAnswerRequests';
 
 /**
- * Holds what views request, documents apart. Paused over the protocol instead, each request would bring its whole body
- * to the shell: 50 MB take ten times as long as they should, and 1 GB is more than Chromium survives.
+ * Holds what views request. Paused over the protocol instead, each request would bring its whole body to the shell: 50 MB
+ * take ten times as long as they should, and 1 GB is more than Chromium survives. Small ones take half as long again, since
+ * Chromium passes on all that a document requests as long as anything is paused for it.
  */
 export class RequestGate {
   /** Until somebody decides, only the first view begins. */

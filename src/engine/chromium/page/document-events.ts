@@ -15,13 +15,15 @@ export class DocumentEvents {
     this.#isCached = isCached;
     this.#await(targetId);
     if (!isCached) session.post('Network.setCacheDisabled', { cacheDisabled: true });
-    session.on('Page.frameStartedNavigating', ({ frameId }) => this.#await(frameId));
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (!/sameDocument/i.test(navigationType)) this.#await(frameId);
+    });
     session.on('Page.frameNavigated', ({ frame }) => this.#came(frame.id));
     session.on('Page.frameStoppedLoading', ({ frameId }) => this.#came(frameId));
     session.on('Page.frameDetached', ({ frameId }) => this.#came(frameId));
   }
 
-  /** The request waits until the shell has heard of this. */
+  /** Until the shell has heard of this, the request waits. */
   #await(frameId: string): void {
     this.#awaited.add(frameId);
     if (this.#awaited.size > 1) return;

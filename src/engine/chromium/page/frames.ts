@@ -68,9 +68,16 @@ export class Frames {
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) entrance.documentChanged();
+      known.leaves(frame.id);
       if (!entrance.has(frame.id)) known.add(frame.id, page, frame.url, frame.parentId);
     });
-    session.on('Page.frameStoppedLoading', ({ frameId }) => entrance.stopped(frameId));
+    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      if (!/sameDocument/i.test(navigationType)) known.leaves(frameId, url);
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      entrance.stopped(frameId);
+      known.leaves(frameId);
+    });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason !== 'remove') return;
       entrance.stopped(frameId);

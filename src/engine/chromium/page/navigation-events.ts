@@ -208,10 +208,14 @@ export class NavigationEvents {
     return true;
   }
 
+  cancelled(): void {
+    this.#isCancelled = true;
+  }
+
   /** The true reason, where Chromium was given another one. */
   errorName(error: string, url: string): string {
     const name = networkErrorName(error);
-    if (this.#isCancelled && name === 'ERR_HTTP_RESPONSE_CODE_FAILURE') return 'ERR_BLOCKED_BY_CLIENT';
+    if (this.#isCancelled && name !== 'ERR_ABORTED') return 'ERR_BLOCKED_BY_CLIENT';
     return url.startsWith('file:') && name === 'ERR_ADDRESS_UNREACHABLE' ? 'ERR_FILE_NOT_FOUND' : name;
   }
 
@@ -287,7 +291,7 @@ export class NavigationEvents {
 
   #redirectedTo(inner: string, isMainFrame: boolean): void {
     const url = toOuter(inner);
-    if (isFailing(inner)) this.#isCancelled = true;
+    if (isFailing(inner)) this.cancelled();
     else this.#order.add(() => this.#navigation.redirected(url, isMainFrame));
   }
 

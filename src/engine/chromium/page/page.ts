@@ -466,6 +466,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     return this.navigationEvents.takeRefused(url);
   }
 
+  loadCancelled(): void {
+    this.navigationEvents.cancelled();
+  }
+
   isRevisiting(url: string): boolean {
     return withoutFragment(this.navigationEvents.revisited) === withoutFragment(toOuter(url));
   }

@@ -3,12 +3,19 @@
  * Proxies look and behave like the functions behind them.
  */
 export function askFirst(channel: string): void {
-  const waiting: (() => void)[] = [];
+  const waiting: ((isRefused: boolean) => void)[] = [];
   const dispatch = document.dispatchEvent.bind(document);
-  document.addEventListener(`${channel}-answer`, (event) => waiting[(event as CustomEvent<number>).detail]?.());
-  const ask = (permission: string, mediaTypes: string[] = []) =>
-    new Promise<void>((resolve) => {
-      const detail = JSON.stringify({ question: waiting.push(resolve) - 1, permission, mediaTypes });
+  document.addEventListener(`${channel}-answer`, (event) => {
+    const { question, isRefused } = (event as CustomEvent<{ question: number; isRefused: boolean }>).detail;
+    waiting[question]?.(isRefused);
+  });
+  const ask = (permission: string, mediaTypes: string[] = [], script?: string) =>
+    new Promise<void>((resolve, reject) => {
+      const answered = (isRefused: boolean) => {
+        if (isRefused) reject(new TypeError('Failed to register a ServiceWorker'));
+        else resolve();
+      };
+      const detail = JSON.stringify({ question: waiting.push(answered) - 1, permission, mediaTypes, script });
       dispatch(new CustomEvent(`${channel}-question`, { detail }));
     });
   const wrap = <Name extends string>(
@@ -34,6 +41,12 @@ export function askFirst(channel: string): void {
     const { audio, video } = { ...(wanted as MediaStreamConstraints) };
     return ask('media', [...(audio ? ['audio'] : []), ...(video ? ['video'] : [])]);
   });
+  // In a frame of another site Chromium lets nobody hold the request for the worker's script.
+  if (self === top || location.ancestorOrigins[location.ancestorOrigins.length - 1] === location.origin) return;
+  wrap(globalThis.ServiceWorkerContainer?.prototype, 'register', async ([script]) => {
+    const address = String(script);
+    if (URL.canParse(address, document.baseURI)) await ask('', [], new URL(address, document.baseURI).href);
+  });
 }
 
 /** Runs in the engine's own world of the same document, which alone can reach the engine. */
@@ -44,8 +57,8 @@ export function passQuestions(binding: string, channel: string): void {
     send(JSON.stringify({ ...question, url: location.href, isMainFrame: self === top }));
   });
   Object.assign(globalThis, {
-    quorAnswer: (question: number) => {
-      document.dispatchEvent(new CustomEvent(`${channel}-answer`, { detail: question }));
+    quorAnswer: (question: number, isRefused: boolean) => {
+      document.dispatchEvent(new CustomEvent(`${channel}-answer`, { detail: { question, isRefused } }));
     },
   });
 }

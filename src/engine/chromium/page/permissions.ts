@@ -28,6 +28,8 @@ interface Question {
   question: number;
   permission: string;
   mediaTypes: ('audio' | 'video')[];
+  /** That of a service worker, which needs no permission, but whose request is to be asked about. */
+  script?: string;
   url: string;
   isMainFrame: boolean;
 }
@@ -72,10 +74,12 @@ export class Permissions {
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
       if (name !== BINDING) return;
       const question = JSON.parse(payload) as Question;
-      const goOn = () =>
-        session.post('Runtime.evaluate', { expression: `quorAnswer(${question.question})`, contextId });
+      const answer = (isRefused: boolean) =>
+        session.post('Runtime.evaluate', { expression: `quorAnswer(${question.question}, ${isRefused})`, contextId });
       // Whatever went wrong, the page's call then meets a refusal.
-      this.#decide(page, question).then(goOn, goOn);
+      const goOn = () => answer(false);
+      if (question.script === undefined) this.#decide(page, question).then(goOn, goOn);
+      else page.partition.beforeRequest({ url: toOuter(question.script), resourceType: 'other' }, answer);
     });
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: world });
     session.post('Page.addScriptToEvaluateOnNewDocument', {

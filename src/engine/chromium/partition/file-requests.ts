@@ -15,7 +15,7 @@ const FOR_OWN_ORIGIN = { name: 'Access-Control-Allow-Origin', value: 'null' };
 /** Decides who gets which local file, and answers with it. */
 export class FileRequests {
   readonly #frames: KnownFrames;
-  /** Pages that were given a local file as their document, until it is announced. */
+  /** Frames that were given a local file as their document, until it is announced. */
   readonly #opening = new Set<string>();
 
   constructor(frames: KnownFrames) {
@@ -23,10 +23,9 @@ export class FileRequests {
   }
 
   answer(paused: PausedRequest, isShellsLoad: boolean): void {
-    const page = this.#frames.get(paused.frameId)?.page;
     if (isShellsLoad || this.#isAllowed(paused)) this.#serve(paused);
-    else if (page && this.#opening.has(page.targetId)) {
-      this.#frames.whenTold(page.targetId, () => {
+    else if (this.#opening.has(paused.frameId)) {
+      this.#frames.whenTold(paused.frameId, () => {
         if (this.#isAllowed(paused)) this.#serve(paused);
         else paused.fail('AccessDenied');
       });
@@ -52,8 +51,8 @@ export class FileRequests {
     const page = this.#frames.get(frameId)?.page;
     // A local page in a frame there would otherwise have all the rights of the shell's page.
     const isShellsOwn = page?.isTrusted && page.targetId === frameId;
-    if (type === 'Document' && page?.targetId === frameId) {
-      page.shownFiles.add(request.url);
+    if (type === 'Document') {
+      if (page?.targetId === frameId) page.shownFiles.add(request.url);
       this.#opening.add(frameId);
       this.#frames.whenTold(frameId, () => this.#opening.delete(frameId));
     }

@@ -16,6 +16,8 @@ export interface RequestingPage {
   isRevisiting(url: string): boolean;
   /** The shell's own page; any other document from a file gets an origin of its own, as browsers do it. */
   readonly isTrusted: boolean;
+  /** The hook has cancelled the request for the page's next document. */
+  loadCancelled(): void;
   /** What the shell added to the load that this request begins; undefined for any other. */
   takeLoad(url: string): LoadOptions | undefined;
 }
@@ -23,6 +25,8 @@ export interface RequestingPage {
 interface Frame {
   page: RequestingPage;
   url: string;
+  /** Where it is going on the web; empty otherwise. What comes from there can ask for more before it is announced. */
+  next: string;
   /** None for a page's main frame. */
   parentId: string | undefined;
 }
@@ -43,8 +47,19 @@ export class KnownFrames {
 
   add(frameId: string, page: RequestingPage, url = '', parentId?: string): void {
     const known = this.#frames.get(frameId);
-    this.#frames.set(frameId, { page, url: url || (known?.url ?? ''), parentId: parentId ?? known?.parentId });
+    this.#frames.set(frameId, {
+      page,
+      url: url || (known?.url ?? ''),
+      next: known?.next ?? '',
+      parentId: parentId ?? known?.parentId,
+    });
     this.announce(frameId);
+  }
+
+  /** The frame is on its way to another document, or no longer, without an address. */
+  leaves(frameId: string, url = ''): void {
+    const frame = this.#frames.get(frameId);
+    if (frame) frame.next = isInnerFile(url) ? '' : url;
   }
 
   get(frameId: string): Frame | undefined {
@@ -125,7 +140,7 @@ export class KnownFrames {
     if (isDocument) frame = parentOf(frame) ?? frame;
     // Documents without an address belong to the one around them as well.
     while (frame && /^(?:about:|$)/.test(frame.url)) frame = parentOf(frame);
-    return isInnerFile(frame?.url.replace(/^blob:/, '') ?? '');
+    return isInnerFile((frame?.next || frame?.url)?.replace(/^blob:/, '') ?? '');
   }
 }
 

@@ -1,6 +1,14 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ResourceType } from '../../contract.js';
-import { FILES_HOST, isFailing, isInnerFile, isStartApart, toOuter, viewStartingAt } from '../protocol/addresses.js';
+import {
+  FILES_HOST,
+  isFailing,
+  isForMailProgram,
+  isInnerFile,
+  isStartApart,
+  toOuter,
+  viewStartingAt,
+} from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { FileRequests } from './file-requests.js';
 import { KnownFrames } from './known-frames.js';
@@ -73,6 +81,21 @@ export class Requests {
     return this.workers.attach();
   }
 
+  /** For a Chromium whose host page can't hold requests. All of them are slower then, and large uploads end it. */
+  async pauseAll(root: ProtocolSession): Promise<void> {
+    root.on('Fetch.requestPaused', (event) => {
+      const paused = new PausedRequest(event, root);
+      const { frameId, type, request } = paused;
+      const { url } = request;
+      const page = type === 'Document' ? this.frames.get(frameId)?.page : undefined;
+      // The shell's own answers are given on the sessions of the views.
+      if (isInnerFile(url) || viewStartingAt(url) !== null || this.frames.isOwn(frameId)) paused.go();
+      else if (isForMailProgram(url) || (page?.targetId === frameId && page.takeRefused(url))) paused.fail('Aborted');
+      else this.#decideOnceKnown(paused);
+    });
+    await root.send('Fetch.enable', {});
+  }
+
   /** What a page opens is let go by others. */
   #attached(session: ProtocolSession, { targetId, openerId, openerFrameId = openerId }: Protocol.Target.TargetInfo) {
     if (this.#views.has(targetId)) return;
@@ -127,8 +150,7 @@ export class Requests {
       // A target that begins elsewhere is no view.
       if (view.isStarting) paused.fail('Aborted');
       else if (!isInnerFile(request.url)) this.#addToDocument(paused, view);
-      else if (this.frames.get(frameId)) this.#decide(paused);
-      else this.frames.whenTold(frameId, () => this.#decide(paused));
+      else this.#decideOnceKnown(paused);
       return;
     }
     // Chromium itself crashes when such a view is given its first document.
@@ -154,19 +176,26 @@ export class Requests {
     this.#follow(view);
   }
 
+  #decideOnceKnown(paused: PausedRequest): void {
+    const { frameId } = paused;
+    if (this.workers.has(frameId) || this.frames.get(frameId)) this.#decide(paused);
+    else this.frames.whenTold(frameId, () => this.#decide(paused));
+  }
+
   #decide(paused: PausedRequest): void {
     const { request, frameId, type } = paused;
     const url = request.url + (request.urlFragment ?? '');
-    const frame = this.frames.get(frameId);
-    const page = frame?.page;
+    const page = this.frames.get(frameId)?.page;
     const isMainFrame = page?.targetId === frameId && type === 'Document';
-    // Its document can ask for more before it is announced.
-    if (frame && !isMainFrame && type === 'Document') frame.url = url;
-    const load = isMainFrame ? page.takeLoad(url) : undefined;
+    const load = isMainFrame && isInnerFile(url) ? page.takeLoad(url) : undefined;
     const resourceType = type === 'Document' ? (isMainFrame ? 'mainFrame' : 'subFrame') : (TYPES[type] ?? 'other');
     const partitions = page ? [page.partition] : this.#partitionsFor(paused);
     askPartitions(partitions, { url: toOuter(url), resourceType }, (isCancelled) => {
-      if (isCancelled) paused.fail('BlockedByClient');
+      if (isCancelled && isMainFrame) {
+        // For the true reason Chromium would leave the old document in place.
+        page.loadCancelled();
+        paused.fail('AccessDenied');
+      } else if (isCancelled) paused.fail('BlockedByClient');
       else if (isInnerFile(request.url)) this.#files.answer(paused, load !== undefined);
       else paused.go();
     });

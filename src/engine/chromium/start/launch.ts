@@ -108,7 +108,10 @@ async function open(
       },
     }),
     readClientHints(host.session, version),
-    gate.open(),
+    gate.open().catch((error: Error) => {
+      chromium.connection.logFailure('holding requests in the host page', error);
+      return requests.pauseAll(root);
+    }),
   ]);
   return { chromium, host, window, requests, gate, viewTargets, server, userAgent, clientHints, version };
 }

@@ -22,8 +22,9 @@ before(async () => {
     '/shared-worker': `<script>new SharedWorker('/worker.js')</script>`,
     '/service-worker': frame('b', '/service-worker-1'),
     '/service-worker-1': `<script>navigator.serviceWorker.register('/worker.js')</script>`,
-    // Each of them has to wait until it is in its frame.
-    '/popup-frame': `<script>open(); open().document.write('<iframe src="/fetching"></iframe>')</script>`,
+    '/service-script': `<script>navigator.serviceWorker.register('/secret')</script>`,
+    '/framed-script': frame('b', '/service-script'),
+    '/popup-frame': `<script>open().document.write('<iframe src="/fetching"></iframe>')</script>`,
     '/popup-worker': `<script>new (open().Worker)('/worker.js')</script>`,
     '/popup-apart': `<script>open('/fetching', '', 'noopener')</script>`,
     '/fetching': `<script>fetch('/secret')</script>`,
@@ -66,7 +67,8 @@ test('a partition is asked about the requests of frames at every depth, of worke
     if (cancel) asked();
   });
   const popups = ['/popup-frame', '/popup-worker', '/popup-apart'];
-  for (const path of ['/frames', '/shared-worker', '/service-worker', ...popups]) {
+  const workers = ['/shared-worker', '/service-worker', '/service-script', '/framed-script'];
+  for (const path of ['/frames', ...workers, ...popups]) {
     const page = openPage('asked');
     page.setWindowOpenHandler(() => ({ action: 'allow', createWindow: ({ webContents }) => webContents! }));
     const wasAsked = new Promise<void>((resolve, reject) => {

@@ -53,6 +53,7 @@ before(async () => {
         fetch(data, { method: 'POST', body: 'sent' }).then((response) => response.text(), String).then((text) => top.postMessage(text, '*'));
       top.postMessage('ready', '*');
     </script>`,
+    '/size': (_request, response, body) => response.end(String(body.length)),
     '/nothing': (_request, response) => response.writeHead(204).end(),
     '/echo': ({ method, headers: { origin = '' } }, response, body) =>
       response
@@ -231,27 +232,23 @@ test("a page can't send what a frame of another site sends on in that site's nam
   assert.equal(heard, 'POST null sent');
 });
 
-test('a form with more text than Chromium survives is not sent, and fails like a load', async () => {
-  const form = site.url('/form', 'forms.localhost');
-  await load(page, form);
-  const failed = next(page, 'did-fail-load');
-  const ready = next(page, 'dom-ready');
+test('a form can send a file that is larger than a message to the shell can be', async () => {
+  await load(page, site.url('/form', 'forms.localhost'));
+  const sent = next(page, 'did-finish-load');
+  // Paused over the protocol, it would end Chromium.
   await page.executeJavaScript(`{
     const form = document.createElement('form');
-    Object.assign(form, { method: 'POST', action: '/sent', enctype: 'text/plain' });
-    form.append(Object.assign(document.createElement('input'), { type: 'hidden', name: 'text', value: 'a'.repeat(41e6) }));
+    Object.assign(form, { method: 'POST', action: '/size', enctype: 'multipart/form-data' });
+    const input = Object.assign(document.createElement('input'), { type: 'file', name: 'file' });
+    const files = new DataTransfer();
+    files.items.add(new File([new Uint8Array(15e7)], 'large'));
+    input.files = files.files;
+    form.append(input);
     document.body.append(form);
     form.submit();
   }`);
-  const sent = site.url('/sent', 'forms.localhost');
-  assert.deepEqual(await failed, [-8, 'ERR_FILE_TOO_BIG', sent, true]);
-  assert.equal(page.getURL(), sent);
-  await ready;
-  const back = next(page, 'did-finish-load');
-  page.navigationHistory.goBack();
-  await back;
-  assert.equal(page.getURL(), form);
-  assert.ok(!site.requests.some((request) => request.endsWith('/sent')));
+  await sent;
+  assert.ok(Number(await page.executeJavaScript('document.body.textContent')) > 15e7);
 });
 
 test('a link that Chromium cancels is followed once', async () => {
