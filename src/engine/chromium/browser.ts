@@ -118,7 +118,6 @@ export class Browser {
       this.#startingViews.set(view, targetId);
       this.#newViews.get(view)?.meet(targetId);
     };
-    this.requests.frames.addOwn(this.host.targetId);
     this.host.onLeft = () => this.keyboard.owner?.inputFocus.takeKeyboard();
     root.post('Target.setDiscoverTargets', {
       discover: true,

@@ -178,6 +178,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       isWindows: () => this.surface.fills,
       install: (session, world) => {
         browser.permissions.install(this, session, world);
+        if (session !== this.#session) browser.requests.frameFound(session, this.targetId);
         overrideUserAgent(session, this.#userAgent, browser.clientHints);
       },
       removed: (frameId) => {

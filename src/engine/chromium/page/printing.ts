@@ -12,7 +12,7 @@ import { readShownPdf } from './shown-pdf.page.js';
 
 const LONGEST_READ_MS = 3000;
 
-type PrintingBrowser = Pick<Browser, 'connection' | 'requests' | 'options'>;
+type PrintingBrowser = Pick<Browser, 'connection' | 'options'>;
 interface PrintedView {
   session: ProtocolSession;
   targetId: string;
@@ -36,7 +36,7 @@ export function printToPdf(
 
 /** A view can't be printed, so a saved copy of it is, in a page of its own that nobody sees. */
 async function printView(
-  { connection, requests, options }: PrintingBrowser,
+  { connection, options }: PrintingBrowser,
   view: PrintedView,
   request: Protocol.Page.PrintToPDFRequest,
 ): Promise<Protocol.Page.PrintToPDFResponse> {
@@ -54,7 +54,6 @@ async function printView(
     const file = join(folder, 'page.mhtml');
     await writeFile(file, copy);
     ({ targetId } = await root.send('Target.createTarget', { url: 'about:blank', background: true, ...place }));
-    requests.frames.addOwn(targetId);
     const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true });
     const session = connection.session(sessionId);
     const { errorText } = await session.send('Page.navigate', { url: pathToFileURL(file).href });
@@ -62,10 +61,7 @@ async function printView(
     await restoreStates(session, targetId, view.targetId, states);
     return await session.send('Page.printToPDF', { ...request, transferMode: 'ReturnAsBase64' });
   } finally {
-    if (targetId) {
-      root.post('Target.closeTarget', { targetId });
-      requests.frames.removeOwn(targetId);
-    }
+    if (targetId) root.post('Target.closeTarget', { targetId });
     await rm(folder, { recursive: true, force: true });
   }
 }

@@ -34,15 +34,9 @@ interface Frame {
 /** After that a frame's request is decided as a worker's is. */
 const LONGEST_UNKNOWN_MS = 1000;
 
-/** Of how many frames that have gone the partition is known: a page can send something as it goes. */
-const MAX_GONE_FRAMES = 256;
-
 /** Whose each frame is, and what it shows. A request names only its frame. */
 export class KnownFrames {
   readonly #frames = new Map<string, Frame>();
-  readonly #gone = new Map<string, Partition>();
-  /** Pages and frames that the engine opened for itself. */
-  readonly #own = new Set<string>();
   readonly #awaited = new Map<string, (() => void)[]>();
 
   add(frameId: string, page: RequestingPage, url = '', parentId?: string): void {
@@ -67,23 +61,11 @@ export class KnownFrames {
   }
 
   remove(frameId: string): void {
-    const frame = this.#frames.get(frameId);
-    if (!frame) return;
     this.#frames.delete(frameId);
-    this.#gone.set(frameId, frame.page.partition);
-    for (const oldest of this.#gone.keys()) {
-      if (this.#gone.size <= MAX_GONE_FRAMES) return;
-      this.#gone.delete(oldest);
-    }
   }
 
   removePage(page: RequestingPage): void {
     for (const [frameId, frame] of this.#frames) if (frame.page === page) this.remove(frameId);
-  }
-
-  /** The partition of a frame that has gone. */
-  formerPartition(frameId: string): Partition | undefined {
-    return this.#gone.get(frameId);
   }
 
   /** Whether a frame, or a target that is one, lies in this page. */
@@ -96,18 +78,6 @@ export class KnownFrames {
     let id: string | undefined = frameId;
     while (id !== undefined && id !== outerId) id = this.#frames.get(id)?.parentId;
     return id !== undefined;
-  }
-
-  addOwn(targetId: string): void {
-    this.#own.add(targetId);
-  }
-
-  isOwn(targetId: string): boolean {
-    return this.#own.has(targetId);
-  }
-
-  removeOwn(targetId: string): void {
-    this.#own.delete(targetId);
   }
 
   /** A new frame or document can ask for something before its page's session has told of it. */

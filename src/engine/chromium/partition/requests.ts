@@ -31,6 +31,8 @@ const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
   WebSocket: 'webSocket',
 };
 
+const LOCAL_FILES: Protocol.Fetch.RequestPattern = { urlPattern: `http://${FILES_HOST}/*` };
+
 /** What a view begins with. */
 const FIRST_DOCUMENT = {
   responseCode: 200,
@@ -89,7 +91,7 @@ export class Requests {
       const { url } = request;
       const page = type === 'Document' ? this.frames.get(frameId)?.page : undefined;
       // The shell's own answers are given on the sessions of the views.
-      if (isInnerFile(url) || viewStartingAt(url) !== null || this.frames.isOwn(frameId)) paused.go();
+      if (isInnerFile(url) || viewStartingAt(url) !== null || !/^http/.test(url)) paused.go();
       else if (isForMailProgram(url) || (page?.targetId === frameId && page.takeRefused(url))) paused.fail('Aborted');
       else this.#decideOnceKnown(paused);
     });
@@ -110,7 +112,7 @@ export class Requests {
   #follow({ session, isStarting, showsFiles, isAddedTo }: ViewSession): void {
     const patterns = [
       ...(isStarting || isAddedTo ? [{ resourceType: 'Document' as const }] : []),
-      ...(showsFiles ? [{ urlPattern: `http://${FILES_HOST}/*` }] : []),
+      ...(showsFiles ? [LOCAL_FILES] : []),
     ];
     if (patterns.length) session.post('Fetch.enable', { patterns });
     else session.post('Fetch.disable');
@@ -122,6 +124,13 @@ export class Requests {
     if (!view || view.showsFiles) return;
     view.showsFiles = true;
     this.#follow(view);
+  }
+
+  /** A frame that has a session of its own waits at its start. */
+  frameFound(session: ProtocolSession, pageId: string): void {
+    if (!this.#views.get(pageId)?.showsFiles) return;
+    session.on('Fetch.requestPaused', (event) => this.#decideOnceKnown(new PausedRequest(event, session)));
+    session.post('Fetch.enable', { patterns: [LOCAL_FILES] });
   }
 
   /** Whether the view's next document is asked for with something that Chromium can't be told before. */
@@ -140,7 +149,6 @@ export class Requests {
     this.#stillborn.delete(targetId);
     this.#views.delete(targetId);
     this.workers.remove(targetId);
-    this.frames.removeOwn(targetId);
   }
 
   #paused(paused: PausedRequest, view: ViewSession): void {
@@ -206,8 +214,6 @@ export class Requests {
    * is asked, or else all.
    */
   #partitionsFor({ request, frameId }: PausedRequest): Partition[] {
-    const former = this.frames.formerPartition(frameId);
-    if (former) return [former];
     const source = request.headers.Referer ?? request.headers.Origin ?? request.url;
     const found = [...this.workers.partitionsOf(frameId), ...this.frames.partitionsShowing(source)];
     return found.length ? [...new Set(found)] : this.frames.partitions();
