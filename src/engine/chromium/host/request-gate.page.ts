@@ -145,7 +145,17 @@ export function requestGate(binding: string, host: string, failing: string, list
     for (const [id, request] of held) if (request.view === view) release(id, 'refuse');
   };
 
-  (global[host] as ReturnType<typeof hostPage>).follow(watch, forget);
+  const { follow } = global[host] as ReturnType<typeof hostPage>;
+  try {
+    follow(watch, forget);
+  } catch (error) {
+    // New views can do without.
+    follow(
+      () => {},
+      () => {},
+    );
+    throw error;
+  }
   return (answers: [id: number, verdict: Verdict][]) => {
     for (const answer of answers) release(...answer);
   };

@@ -76,11 +76,6 @@ export class Navigation {
     return this.#mainLoading;
   }
 
-  /** The address of the main frame's navigation to a new document that began last, as Chromium sees it. */
-  get latest(): string {
-    return this.#latest.url;
-  }
-
   get isLoadingMainFrame(): boolean {
     return this.#expected || this.#mainLoading;
   }
