@@ -92,7 +92,11 @@ export class Frames {
       if (targetInfo.type !== 'iframe') {
         const go = () => child.post('Runtime.runIfWaitingForDebugger');
         if (targetInfo.type === 'service_worker') this.#options.serviceWorkerFound(targetInfo.targetId, go);
-        else go();
+        else {
+          this.#workers.add(child);
+          child.onEnd(() => this.#workers.delete(child));
+          go();
+        }
         return;
       }
       if (entrance.has(targetInfo.targetId)) {

@@ -41,9 +41,9 @@ export class Popups {
   constructor(browser: Browser) {
     this.#browser = browser;
     const { root } = browser.connection;
-    root.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      if (targetInfo.type === 'other' && targetInfo.openerId)
-        this.#holdAtStart(browser.connection.session(sessionId), targetInfo);
+    root.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      const isPopup = targetInfo.type === 'other' && targetInfo.openerId !== undefined;
+      if (isPopup && waitingForDebugger) this.#holdAtStart(sessionId, targetInfo);
     });
     root.on('Target.targetDestroyed', ({ targetId }) => {
       this.#goOn(targetId);
@@ -51,15 +51,10 @@ export class Popups {
     });
   }
 
-  /** New views go on at once. */
   #holdAtStart(sessionId: string, target: Protocol.Target.TargetInfo): void {
-    const { targetId, openerId, openerFrameId = openerId, canAccessOpener } = target;
+    const { targetId, openerId, openerFrameId = openerId!, canAccessOpener } = target;
     const { connection, requests } = this.#browser;
     const resume = () => connection.session(sessionId).post('Runtime.runIfWaitingForDebugger');
-    if (!openerFrameId) {
-      resume();
-      return;
-    }
     // In its opener's process a popup begins as the session ends. To resume it would also let the next `open()` return.
     const leave = () => connection.root.post('Target.detachFromTarget', { sessionId });
     const go = [canAccessOpener ? leave : resume];
@@ -68,7 +63,7 @@ export class Popups {
     this.#starts.set(targetId, start);
     if (!canAccessOpener) return;
     // `open()` waits in its own process, where only one can, and which the popup's session doesn't reach yet.
-    const page = (requests.frames.get(openerFrameId) ?? requests.frames.get(openerId ?? ''))?.page;
+    const page = (requests.frames.get(openerFrameId) ?? requests.frames.get(openerId!))?.page;
     const opener = page?.frames.sessionOf(openerFrameId);
     go.push(() => opener?.post('Runtime.runIfWaitingForDebugger'));
     // That is answered only after the script that has called `open()`.

@@ -73,8 +73,21 @@ export class Requests {
 
   constructor(connection: Connection) {
     this.workers = new Workers(connection, this.frames, (request) => this.#decide(request));
-    connection.root.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      if (targetInfo.type === 'other') this.#attached(connection.session(sessionId), targetInfo);
+    const { root } = connection;
+    root.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      if (targetInfo.type !== 'other' || !waitingForDebugger) return;
+      if (!targetInfo.openerId) {
+        this.#attached(connection.session(sessionId), targetInfo).post('Runtime.runIfWaitingForDebugger');
+        return;
+      }
+      // A popup begins as the session ends that it waits for.
+      const own = root.send('Target.attachToTarget', { targetId: targetInfo.targetId, flatten: true });
+      own.then(
+        (answer) => this.#attached(connection.session(answer.sessionId), targetInfo),
+        () => {
+          // It has gone already.
+        },
+      );
     });
   }
 
@@ -98,15 +111,14 @@ export class Requests {
     await root.send('Fetch.enable', {});
   }
 
-  /** What a page opens is let go by others. */
-  #attached(session: ProtocolSession, { targetId, openerId, openerFrameId = openerId }: Protocol.Target.TargetInfo) {
-    if (this.#views.has(targetId)) return;
+  #attached(session: ProtocolSession, target: Protocol.Target.TargetInfo): ProtocolSession {
+    const { targetId, openerId, openerFrameId = openerId } = target;
     const opener = this.#views.get(this.frames.get(openerFrameId ?? '')?.page.targetId ?? '');
     const view = { session, isStarting: !openerId, showsFiles: opener?.showsFiles ?? false, isAddedTo: false };
     this.#views.set(targetId, view);
     session.on('Fetch.requestPaused', (event) => this.#paused(new PausedRequest(event, session), view));
     if (view.isStarting || view.showsFiles) this.#follow(view);
-    if (view.isStarting) session.post('Runtime.runIfWaitingForDebugger');
+    return session;
   }
 
   #follow({ session, isStarting, showsFiles, isAddedTo }: ViewSession): void {

@@ -24,7 +24,8 @@ before(async () => {
     '/service-worker-1': `<script>navigator.serviceWorker.register('/worker.js')</script>`,
     '/service-script': `<script>navigator.serviceWorker.register('/secret')</script>`,
     '/framed-script': frame('b', '/service-script'),
-    '/popup-frame': `<script>open().document.write('<iframe src="/fetching"></iframe>')</script>`,
+    // Each of them has to wait until it is in its frame.
+    '/popup-frame': `<script>open(); open().document.write('<iframe src="/fetching"></iframe>')</script>`,
     '/popup-worker': `<script>new (open().Worker)('/worker.js')</script>`,
     '/popup-apart': `<script>open('/fetching', '', 'noopener')</script>`,
     '/fetching': `<script>fetch('/secret')</script>`,
