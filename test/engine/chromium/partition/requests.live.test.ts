@@ -104,9 +104,17 @@ test('the request hook stops documents, also at a later hop', async () => {
   await assert.rejects(page.loadURL(site.url('/blocked')), blocked);
   assert.equal(page.getURL(), site.url('/blocked'));
   await assert.rejects(page.loadURL(site.url('/hop')), blocked);
+  for (const [go, path] of [
+    [() => page.reload(), '/blocked-hop'],
+    [() => page.navigationHistory.goBack(), '/blocked'],
+  ] as const) {
+    const failed = next(page, 'did-fail-load');
+    go();
+    assert.deepEqual(await failed, [blocked.errno, blocked.code, site.url(path), true]);
+  }
   assert.deepEqual(
     asked.filter((request) => request.startsWith('mainFrame')),
-    ['mainFrame /blocked', 'mainFrame /hop', 'mainFrame /blocked-hop'],
+    ['/blocked', '/hop', '/blocked-hop', '/blocked-hop', '/blocked'].map((path) => `mainFrame ${path}`),
   );
 });
 
