@@ -89,6 +89,7 @@ export class Popups {
     const start = this.#starts.get(targetId);
     if (!start || start.hasBegun) return;
     start.hasBegun = true;
+    this.#browser.requests.popupBegan(targetId);
     for (const go of start.go) go();
   }
 

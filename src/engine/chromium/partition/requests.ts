@@ -54,6 +54,8 @@ interface ViewSession {
   showsFiles: boolean;
   /** The shell adds something to the request for the next document. */
   isAddedTo: boolean;
+  /** What a popup has requested that isn't in its frame yet. */
+  early: (() => void)[] | null;
 }
 
 /**
@@ -70,6 +72,8 @@ export class Requests {
   readonly #stillborn = new Set<string>();
   /** By target. */
   readonly #views = new Map<string, ViewSession>();
+  /** Popups that are in their frames. */
+  readonly #begun = new Set<string>();
 
   constructor(connection: Connection) {
     this.workers = new Workers(connection, this.frames, (request) => this.#decide(request));
@@ -114,20 +118,47 @@ export class Requests {
   #attached(session: ProtocolSession, target: Protocol.Target.TargetInfo): ProtocolSession {
     const { targetId, openerId, openerFrameId = openerId } = target;
     const opener = this.#views.get(this.frames.get(openerFrameId ?? '')?.page.targetId ?? '');
-    const view = { session, isStarting: !openerId, showsFiles: opener?.showsFiles ?? false, isAddedTo: false };
+    const view: ViewSession = {
+      session,
+      isStarting: !openerId,
+      showsFiles: opener?.showsFiles ?? false,
+      isAddedTo: false,
+      early: openerId && !this.#begun.has(targetId) ? [] : null,
+    };
     this.#views.set(targetId, view);
-    session.on('Fetch.requestPaused', (event) => this.#paused(new PausedRequest(event, session), view));
-    if (view.isStarting || view.showsFiles) this.#follow(view);
+    session.on('Fetch.requestPaused', (event) => {
+      const paused = new PausedRequest(event, session);
+      if (view.early) view.early.push(() => this.#decideOnceKnown(paused));
+      else this.#paused(paused, view);
+    });
+    this.#follow(view);
     return session;
   }
 
-  #follow({ session, isStarting, showsFiles, isAddedTo }: ViewSession): void {
+  #follow({ session, isStarting, showsFiles, isAddedTo, early }: ViewSession): void {
     const patterns = [
+      ...(early ? [{}] : []),
       ...(isStarting || isAddedTo ? [{ resourceType: 'Document' as const }] : []),
       ...(showsFiles ? [LOCAL_FILES] : []),
     ];
     if (patterns.length) session.post('Fetch.enable', { patterns });
     else session.post('Fetch.disable');
+  }
+
+  /**
+   * The popup is in its frame, where the host page hears of what it requests. Its opener should have waited until now, but a
+   * new frame in its process can let that go on.
+   */
+  popupBegan(targetId: string): void {
+    this.#begun.add(targetId);
+    const view = this.#views.get(targetId);
+    if (!view?.early) return;
+    const { early } = view;
+    view.early = null;
+    // Without any pattern Chromium would let go what is paused.
+    view.showsFiles ||= early.length > 0;
+    this.#follow(view);
+    for (const go of early) go();
   }
 
   /** The view is about to show a local file, and what that leads to is answered from now on. */
@@ -160,6 +191,7 @@ export class Requests {
   removeTarget(targetId: string): void {
     this.#stillborn.delete(targetId);
     this.#views.delete(targetId);
+    this.#begun.delete(targetId);
     this.workers.remove(targetId);
   }
 
