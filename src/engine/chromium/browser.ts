@@ -39,6 +39,7 @@ export class Browser {
   readonly host: Host;
   readonly window: HostWindow;
   readonly requests: Requests;
+  readonly guarded: Promise<void>;
   readonly popups: Popups;
   readonly permissions: Permissions;
   readonly spare = new SpareView(this);
@@ -65,6 +66,7 @@ export class Browser {
     this.userAgent = launched.userAgent;
     this.clientHints = launched.clientHints;
     this.requests = launched.requests;
+    this.guarded = launched.guarded;
     launched.gate.decide = askHook({ pages: this.pages, partition: options.partition });
     this.#viewTargets = launched.viewTargets;
     this.keyboard = new Keyboard(this, launched.server);

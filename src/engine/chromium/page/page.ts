@@ -124,7 +124,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         browser.pages.set(targetId, this);
         browser.requests.frames.add(targetId, this);
       },
-      prepare: (session, targetId) => this.#prepare(session, targetId),
+      prepare: (session, targetId) => Promise.all([this.#prepare(session, targetId), browser.guarded]),
       lost: () => this.destroy(),
     });
     this.dialog = new PageDialog({

@@ -33,6 +33,8 @@ export interface LaunchOptions {
 export interface Launched {
   readonly requests: Requests;
   readonly gate: RequestGate;
+  /** Resolves once nothing that views request passes by. */
+  readonly guarded: Promise<void>;
   /** The targets of new views, by the view's number. */
   readonly viewTargets: Map<number, string>;
   readonly chromium: Chromium;
@@ -98,6 +100,10 @@ async function open(
     Host.open(chromium.connection, isOpening, [FIRST_VIEW_ORDER]),
   ]);
   const gate = new RequestGate(host.session);
+  const guarded = gate.open().catch((error: Error) => {
+    chromium.connection.logFailure('holding requests in the host page', error);
+    return requests.pauseAll(root);
+  });
   const [window, clientHints] = await Promise.all([
     HostWindow.open({
       root,
@@ -108,12 +114,8 @@ async function open(
       },
     }),
     readClientHints(host.session, version),
-    gate.open().catch((error: Error) => {
-      chromium.connection.logFailure('holding requests in the host page', error);
-      return requests.pauseAll(root);
-    }),
   ]);
-  return { chromium, host, window, requests, gate, viewTargets, server, userAgent, clientHints, version };
+  return { chromium, host, window, requests, gate, guarded, viewTargets, server, userAgent, clientHints, version };
 }
 
 /** Only one that hangs takes so long. On a slow disk it may still be writing down the user's logins. */
