@@ -169,7 +169,10 @@ export class Requests {
     this.#follow(view);
   }
 
-  /** A frame that has a session of its own waits at its start. */
+  /**
+   * A frame that has a session of its own waits at its start. Only one without an address doesn't: for the files that a
+   * sandboxed text asks for at once it is too late.
+   */
   frameFound(session: ProtocolSession, pageId: string): void {
     if (!this.#views.get(pageId)?.showsFiles) return;
     session.on('Fetch.requestPaused', (event) => this.#decideOnceKnown(new PausedRequest(event, session)));

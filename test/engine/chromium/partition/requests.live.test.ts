@@ -380,8 +380,14 @@ test("what the shell's page shows in a frame gets neither its rights nor the use
     </script>`,
     'page.html': `<script>own = 'rights'; heard = []; onmessage = ({ data }) => heard.push(data)</script>
       <iframe src="local.html"></iframe><iframe src="${site.url(`/nosy?${secret}`)}"></iframe>
-      <iframe sandbox="allow-scripts" srcdoc="<script src='.env'></script><script>
-        parent.postMessage('own text ' + typeof SECRET, '*');
+      <iframe sandbox="allow-scripts" srcdoc="<script>
+        // Chromium doesn't let such a frame wait until its files are answered.
+        const ask = () => document.documentElement.append(Object.assign(document.createElement('script'), {
+          src: '.env',
+          onload: () => parent.postMessage('own text ' + typeof SECRET, '*'),
+          onerror: () => setTimeout(ask, 5),
+        }));
+        ask();
       </script>"></iframe>`,
   };
   for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
