@@ -128,7 +128,8 @@ export function requestGate(binding: string, host: string, failing: string, list
       // As it was, it would have to answer before it returns.
       Object.assign(listeners[added!]!, { isBlocking: false, isAsyncBlocking: true, callback });
     };
-    listen('beforerequest', { resourceTypes: ['main_frame', 'sub_frame', ...resourceTypes] }, beforeRequest);
+    // Of all types: some have no name that could be given here.
+    listen('beforerequest', {}, beforeRequest);
     listen('headersreceived', { resourceTypes, includeHeaders: 'cors' }, answered);
     // Nobody can be asked for a password; without an answer Chromium shows an error in place of the site's own page.
     listen('authrequired', {}, (_told, answer) => answer({ cancel: true }));

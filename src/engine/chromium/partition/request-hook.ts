@@ -8,7 +8,9 @@ const TYPES: Record<string, ResourceType> = {
   main_frame: 'mainFrame',
   sub_frame: 'subFrame',
   csp_report: 'cspReport',
+  webbundle: 'other',
   websocket: 'webSocket',
+  webtransport: 'other',
   xmlhttprequest: 'xhr',
 };
 

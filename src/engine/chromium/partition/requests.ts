@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ResourceType } from '../../contract.js';
 import {
+  askedSocket,
   FILES_HOST,
   isFailing,
   isForMailProgram,
@@ -245,6 +246,14 @@ export class Requests {
     const load = isMainFrame && isInnerFile(url) ? page.takeLoad(url) : undefined;
     const resourceType = type === 'Document' ? (isMainFrame ? 'mainFrame' : 'subFrame') : (TYPES[type] ?? 'other');
     const partitions = page ? [page.partition] : this.#partitionsFor(paused);
+    const socket = askedSocket(request.url);
+    if (socket !== null) {
+      askPartitions(partitions, { url: socket, resourceType: 'webSocket' }, (isCancelled) => {
+        if (isCancelled) paused.fail('BlockedByClient');
+        else paused.answer({ responseCode: 204 });
+      });
+      return;
+    }
     askPartitions(partitions, { url: toOuter(url), resourceType }, (isCancelled) => {
       if (isCancelled && isMainFrame) {
         // For the true reason Chromium would leave the old document in place.

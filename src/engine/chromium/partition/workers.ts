@@ -1,16 +1,20 @@
 import type { Protocol } from 'devtools-protocol';
+import { BLOCKED_HOST, SOCKET_QUESTION } from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { callText } from '../protocol/page-script.js';
 import type { KnownFrames } from './known-frames.js';
 import { limitUploads } from './large-uploads.page.js';
 import type { Partition } from './partition.js';
 import { PausedRequest } from './paused-request.js';
+import { guardSockets } from './worker-sockets.page.js';
 
 /** The protocol keeps a service worker alive, which Chromium would end after this time without work. */
 const IDLE_MS = 30_000;
 
 /** Of their targets. */
 const TYPES = ['service_worker', 'shared_worker'];
+
+const PREPARATION = [callText(guardSockets, SOCKET_QUESTION, `ws://${BLOCKED_HOST}`), callText(limitUploads)].join(';');
 
 interface Worker {
   type: string;
@@ -80,7 +84,8 @@ export class Workers {
       this.#paused(new PausedRequest({ ...event, frameId: targetId }, session));
     });
     const begin = () => {
-      session.post('Runtime.evaluate', { expression: callText(limitUploads) });
+      // In one piece: of several, a worker that starts anew has run only the first by its own script.
+      session.post('Runtime.evaluate', { expression: PREPARATION });
       session.post('Fetch.enable', {});
       session.post('Runtime.runIfWaitingForDebugger');
     };

@@ -32,6 +32,15 @@ export function isFailing(url: string): boolean {
   return url.startsWith(FAILING);
 }
 
+/** Where a worker asks whether it may open a web socket, before that one's address. */
+export const SOCKET_QUESTION = '/quor-socket?';
+
+/** The address of the web socket that a request asks about. */
+export function askedSocket(url: string): string | null {
+  const { pathname, search } = new URL(url);
+  return pathname + search.slice(0, 1) === SOCKET_QUESTION ? decodeURIComponent(search.slice(1)) : null;
+}
+
 /** Writes every address in a protocol message the usual way. */
 export function outerMessage<Message>(value: Message): Message {
   return mapTexts(value, (text) =>

@@ -21,6 +21,8 @@ const LEFT_OUT = [
   // Their requests pass by the hook: redirects too, and what is sent once the view has gone.
   'BackgroundFetch',
   'FetchLaterAPI',
+  'Reporting',
+  'NetworkErrorLogging',
   // So do theirs, and no view can show their dialogs: without them sites offer other ways to sign in and to pay.
   'FedCm',
   'WebPayments',

@@ -64,6 +64,11 @@ before(async () => {
     '/shared.js': script(
       `onconnect = ({ ports: [port] }) => fetch('/blocked-shared').catch(() => port.postMessage(0))`,
     ),
+    '/sockets.js': script(`onconnect = ({ ports: [port] }) => {
+      for (const name of ['/open-socket', '/blocked-shared-socket']) {
+        new WebSocket('ws://' + location.host + name).onclose = () => port.postMessage(name);
+      }
+    }`),
     '/service.js': script(`
       addEventListener('activate', (event) => event.waitUntil(clients.claim()));
       addEventListener('fetch', (event) => event.respondWith(fetch('/blocked-service').catch(() => new Response('caught'))));
@@ -133,6 +138,22 @@ test('the request hook reaches frames inside frames of other sites, workers and 
   })`);
   for (const request of ['deep', 'worker', 'shared', 'service']) assert.ok(asked.includes(`xhr /blocked-${request}`));
   assert.ok(asked.includes('webSocket /blocked-socket'));
+});
+
+test('the request hook is asked about what opens connections of its own', async () => {
+  await load(page, site.url('/connecting', 'connecting.localhost'));
+  const closed = await page.executeJavaScript(`new Promise((resolve) => {
+    const closed = [];
+    new SharedWorker('/sockets.js').port.onmessage = ({ data }) => closed.push(data) === 2 && resolve(closed.sort());
+  })`);
+  assert.deepEqual(closed, ['/blocked-shared-socket', '/open-socket']);
+  await page.executeJavaScript(
+    `new WebTransport('https://' + location.host + '/blocked-transport').ready.catch(() => {})`,
+  );
+  for (const request of ['webSocket /blocked-shared-socket', 'webSocket /open-socket', 'other /blocked-transport']) {
+    assert.ok(asked.includes(request), request);
+  }
+  assert.ok(site.requests.includes('GET /open-socket'));
 });
 
 test('a large upload passes the service worker that only passes it on, also when that starts anew', async () => {
