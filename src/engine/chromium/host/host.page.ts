@@ -204,7 +204,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       else held?.deny();
     },
     leave,
-    /** Resolves once a view has its page, and all popups that were refused before have gone: Chromium does one by one. */
+    /** Resolves once a view has its page. */
     attached: (view: number) => frames.get(view)!.getZoom(),
     /** `made` hears of every frame before its page begins, and of those that are there now. */
     follow: (made: typeof onMade, removed: typeof onRemoved) => {

@@ -7,15 +7,9 @@ const RELAPSE = 100;
 /** In milliseconds. Even on a busy machine a page that runs no script answers earlier. */
 const LAST_PATIENCE = 5000;
 
-/**
- * Ends a script that keeps a page from answering; false when the page does not answer even so. One that opens windows is
- * given more time: no page of its process answers meanwhile.
- */
-export async function endHungScript(session: ProtocolSession, isOpening: () => boolean): Promise<boolean> {
-  const latest = Date.now() + LAST_PATIENCE;
-  do {
-    if (await answers(session, PATIENCE)) return true;
-  } while (isOpening() && Date.now() < latest);
+/** Ends a script that keeps a page from answering; false when the page does not answer even so. */
+export async function endHungScript(session: ProtocolSession): Promise<boolean> {
+  if (await answers(session, PATIENCE)) return true;
   // Does nothing to a page that runs none.
   session.send('Runtime.terminateExecution').catch(() => {
     // Another page in the same process has asked for it a moment ago, or this one has gone.

@@ -93,7 +93,7 @@ export class Loads {
       return;
     }
     this.#page.hold(async (session) => {
-      if (!(await endHungScript(session, () => this.#browser.popups.areOpening))) await this.#page.restart(session);
+      if (!(await endHungScript(session))) await this.#page.restart(session);
       // It may have crashed just now.
       this.#page.revive();
     });

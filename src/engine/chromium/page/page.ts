@@ -168,7 +168,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.emulatedViewport = null;
     });
     // Chromium forgets it at each document. Without need it would only be laid out anew, and lose clicks meanwhile.
-    this.on('did-navigate', () => {
+    this.on('did-navigate', (_event, url) => {
+      browser.popups.navigated(this);
+      browser.requests.documentCame(this.targetId, url);
       if (this.#zoom !== 1 || browser.window.isZoomed) this.setZoomFactor(this.#zoom);
     });
     browser.permissions.watch(this);
@@ -374,15 +376,15 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   /** Frames of other pages can live in its process, where a script that went on would hold them up for ever. */
   async #removeView(): Promise<void> {
-    const { host, popups, requests } = this.#browser;
-    await popups.opened();
+    const { host, requests } = this.#browser;
     // One that hasn't begun answers nothing yet.
     const session = this.targetId ? this.#session : null;
     if (session && !this.#crashed && (this.getURL() || this.navigation.isUnderWay)) {
       host.order({ order: 'style', view: this.id, style: { display: 'none' } });
       this.dialog.answer();
-      if (this.navigation.isUnderWay || (await endHungScript(session, () => popups.areOpening)))
-        await leaveDocument(session, this.frames.inner);
+      const answers = this.navigation.isUnderWay || (await endHungScript(session));
+      // Its last script can hang as well.
+      if (answers && !(await leaveDocument(session, this.frames.inner))) await endHungScript(session);
     }
     requests.frames.removePage(this);
     host.removeView(this.id);

@@ -16,18 +16,14 @@ type PopupReport = Extract<HostReport, { report: 'popup' }>;
 
 /** A popup that isn't in its frame yet. */
 interface Start {
-  /** Lets it begin, and its opener go on. */
-  go: (() => void)[];
-  hasBegun: boolean;
-  begun: Promise<void>;
+  begin(): void;
   /** Resolves once the opener has done what it does with a new window at once. */
   filled: Promise<unknown>;
 }
 
 /**
- * Asks the shell about every window that a page wants to open. Until the popup is in its frame or has gone, `open()` doesn't
- * return and the popup doesn't begin: what it requested before would pass by the host page, as would all that its frames
- * and workers request later. So a refused one leaves no trace either.
+ * Asks the shell about every window that a page wants to open. What a popup requests waits until it is in its frame: before,
+ * that would pass by the host page. So a refused one leaves no trace either.
  */
 export class Popups {
   readonly #browser: Browser;
@@ -37,6 +33,8 @@ export class Popups {
   readonly #features = new Map<string, Protocol.Page.WindowOpenEvent>();
   /** By the popups' targets. */
   readonly #starts = new Map<string, Start>();
+  /** Pages that have opened windows. */
+  readonly #openers = new WeakSet<object>();
 
   constructor(browser: Browser) {
     this.#browser = browser;
@@ -45,52 +43,56 @@ export class Popups {
       const isPopup = targetInfo.type === 'other' && targetInfo.openerId !== undefined;
       if (isPopup && waitingForDebugger) this.#holdAtStart(sessionId, targetInfo);
     });
-    root.on('Target.targetDestroyed', ({ targetId }) => {
-      this.#goOn(targetId);
-      this.#starts.delete(targetId);
-    });
+    root.on('Target.targetDestroyed', ({ targetId }) => this.#goOn(targetId));
   }
 
   #holdAtStart(sessionId: string, target: Protocol.Target.TargetInfo): void {
     const { targetId, openerId, openerFrameId = openerId!, canAccessOpener } = target;
     const { connection, requests } = this.#browser;
-    const resume = () => connection.session(sessionId).post('Runtime.runIfWaitingForDebugger');
-    // In its opener's process a popup begins as the session ends. To resume it would also let the next `open()` return.
-    const leave = () => connection.root.post('Target.detachFromTarget', { sessionId });
-    const go = [canAccessOpener ? leave : resume];
-    const begun = new Promise<void>((resolve) => go.push(resolve));
-    const start: Start = { go, hasBegun: false, begun, filled: begun };
-    this.#starts.set(targetId, start);
-    if (!canAccessOpener) return;
-    // `open()` waits in its own process, where only one can, and which the popup's session doesn't reach yet.
+    const session = connection.session(sessionId);
+    if (!canAccessOpener) {
+      requests.attached(session, target);
+      const begin = () => session.post('Runtime.runIfWaitingForDebugger');
+      this.#starts.set(targetId, { begin, filled: Promise.resolve() });
+      return;
+    }
+    // `open()` waits in its own process until that is sure, and the popup's session doesn't reach it yet.
+    session.post('Fetch.enable', {});
     const page = (requests.frames.get(openerFrameId) ?? requests.frames.get(openerId!))?.page;
     const opener = page?.frames.sessionOf(openerFrameId);
-    go.push(() => opener?.post('Runtime.runIfWaitingForDebugger'));
+    opener?.post('Runtime.runIfWaitingForDebugger');
     // That is answered only after the script that has called `open()`.
-    start.filled = begun
-      .then(() => opener?.send('Runtime.getIsolateId'))
-      .catch(() => {
-        // The frame has gone.
-      });
+    const filled = opener?.send('Runtime.getIsolateId').catch(() => {
+      // The frame has gone.
+    });
+    // What is paused goes on as the session ends. To resume it could let another `open()` of its process return too early.
+    const begin = () => connection.root.post('Target.detachFromTarget', { sessionId });
+    this.#starts.set(targetId, { begin, filled: Promise.resolve(filled) });
+    connection.root.send('Target.attachToTarget', { targetId, flatten: true }).then(
+      (own) => requests.attached(connection.session(own.sessionId), target),
+      () => {
+        // It has gone already.
+      },
+    );
+    if (page) this.#openers.add(page);
+    opener?.onEnd(() => this.#letAllGoOn());
   }
 
-  /** Whether an `open()` waits. */
-  get areOpening(): boolean {
-    return [...this.#starts.values()].some(({ hasBegun }) => !hasBegun);
+  /** It may have gone to another process, and left behind one that still waits, together with other pages. */
+  navigated(page: Page): void {
+    if (this.#openers.delete(page)) this.#letAllGoOn();
   }
 
-  /** Resolves once every `open()` that waits now goes on. Until then its process answers nothing. */
-  async opened(): Promise<void> {
-    await Promise.all([...this.#starts.values()].map(({ begun }) => begun));
+  #letAllGoOn(): void {
+    for (const { frames } of this.#browser.pages.values()) {
+      for (const session of frames.all) session.post('Runtime.runIfWaitingForDebugger');
+    }
   }
 
   /** The popup is in its frame, or has gone. */
   #goOn(targetId: string): void {
-    const start = this.#starts.get(targetId);
-    if (!start || start.hasBegun) return;
-    start.hasBegun = true;
-    this.#browser.requests.popupBegan(targetId);
-    for (const go of start.go) go();
+    this.#starts.get(targetId)?.begin();
+    this.#starts.delete(targetId);
   }
 
   /** A target that is no view yet: the page of a popup whose frame is to come. */
@@ -123,10 +125,7 @@ export class Popups {
       disposition: DISPOSITIONS[disposition] ?? 'other',
       referrer: { url: opener.getURL(), policy: 'strict-origin-when-cross-origin' },
     });
-    const refuse = () => {
-      this.#browser.host.order({ order: 'refuse', popup });
-      if (targetId) this.#goOnAfter(opener, targetId);
-    };
+    const refuse = () => this.#browser.host.order({ order: 'refuse', popup });
     if (answer?.action !== 'allow' || !answer.createWindow) {
       refuse();
       return;
@@ -154,16 +153,14 @@ export class Popups {
     } catch {
       // An exception means the same as null: no window, and no error anywhere.
     }
-    if (kept !== page) page.destroy();
-    this.#goOnAfter(kept === page ? page : opener, targetId);
-  }
-
-  /** Lets a popup begin once all that the host page was told before has been done, and the page is in its frame. */
-  #goOnAfter(page: Page, targetId: string): void {
+    if (kept !== page) {
+      page.destroy();
+      return;
+    }
     this.#browser.host.ask('attached', page.id).then(
       () => this.#goOn(targetId),
       () => {
-        // The page has been closed meanwhile, and its popup will be told to have gone.
+        // It has been closed meanwhile.
       },
     );
   }

@@ -55,8 +55,11 @@ interface ViewSession {
   showsFiles: boolean;
   /** The shell adds something to the request for the next document. */
   isAddedTo: boolean;
-  /** What a popup has requested that isn't in its frame yet. */
-  early: (() => void)[] | null;
+  /**
+   * It shows the empty document that its opener can fill at once. Of frames that were made before the popup was in its own,
+   * the host page never hears, so all is paused.
+   */
+  isFillable: boolean;
 }
 
 /**
@@ -73,26 +76,13 @@ export class Requests {
   readonly #stillborn = new Set<string>();
   /** By target. */
   readonly #views = new Map<string, ViewSession>();
-  /** Popups that are in their frames. */
-  readonly #begun = new Set<string>();
 
   constructor(connection: Connection) {
     this.workers = new Workers(connection, this.frames, (request) => this.#decide(request));
     const { root } = connection;
     root.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
-      if (targetInfo.type !== 'other' || !waitingForDebugger) return;
-      if (!targetInfo.openerId) {
-        this.#attached(connection.session(sessionId), targetInfo).post('Runtime.runIfWaitingForDebugger');
-        return;
-      }
-      // A popup begins as the session ends that it waits for.
-      const own = root.send('Target.attachToTarget', { targetId: targetInfo.targetId, flatten: true });
-      own.then(
-        (answer) => this.#attached(connection.session(answer.sessionId), targetInfo),
-        () => {
-          // It has gone already.
-        },
-      );
+      if (targetInfo.type !== 'other' || targetInfo.openerId || !waitingForDebugger) return;
+      this.attached(connection.session(sessionId), targetInfo).post('Runtime.runIfWaitingForDebugger');
     });
   }
 
@@ -116,7 +106,8 @@ export class Requests {
     await root.send('Fetch.enable', {});
   }
 
-  #attached(session: ProtocolSession, target: Protocol.Target.TargetInfo): ProtocolSession {
+  /** The session is for what the shell answers of a view's requests, or adds to them. */
+  attached(session: ProtocolSession, target: Protocol.Target.TargetInfo): ProtocolSession {
     const { targetId, openerId, openerFrameId = openerId } = target;
     const opener = this.#views.get(this.frames.get(openerFrameId ?? '')?.page.targetId ?? '');
     const view: ViewSession = {
@@ -124,21 +115,17 @@ export class Requests {
       isStarting: !openerId,
       showsFiles: opener?.showsFiles ?? false,
       isAddedTo: false,
-      early: openerId && !this.#begun.has(targetId) ? [] : null,
+      isFillable: target.canAccessOpener,
     };
     this.#views.set(targetId, view);
-    session.on('Fetch.requestPaused', (event) => {
-      const paused = new PausedRequest(event, session);
-      if (view.early) view.early.push(() => this.#decideOnceKnown(paused));
-      else this.#paused(paused, view);
-    });
+    session.on('Fetch.requestPaused', (event) => this.#paused(new PausedRequest(event, session), view));
     this.#follow(view);
     return session;
   }
 
-  #follow({ session, isStarting, showsFiles, isAddedTo, early }: ViewSession): void {
+  #follow({ session, isStarting, showsFiles, isAddedTo, isFillable }: ViewSession): void {
     const patterns = [
-      ...(early ? [{}] : []),
+      ...(isFillable ? [{}] : []),
       ...(isStarting || isAddedTo ? [{ resourceType: 'Document' as const }] : []),
       ...(showsFiles ? [LOCAL_FILES] : []),
     ];
@@ -146,20 +133,11 @@ export class Requests {
     else session.post('Fetch.disable');
   }
 
-  /**
-   * The popup is in its frame, where the host page hears of what it requests. Its opener should have waited until now, but a
-   * new frame in its process can let that go on.
-   */
-  popupBegan(targetId: string): void {
-    this.#begun.add(targetId);
+  documentCame(targetId: string, url: string): void {
     const view = this.#views.get(targetId);
-    if (!view?.early) return;
-    const { early } = view;
-    view.early = null;
-    // Without any pattern Chromium would let go what is paused.
-    view.showsFiles ||= early.length > 0;
+    if (!view?.isFillable || url === 'about:blank') return;
+    view.isFillable = false;
     this.#follow(view);
-    for (const go of early) go();
   }
 
   /** The view is about to show a local file, and what that leads to is answered from now on. */
@@ -175,9 +153,10 @@ export class Requests {
    * sandboxed text asks for at once it is too late.
    */
   frameFound(session: ProtocolSession, pageId: string): void {
-    if (!this.#views.get(pageId)?.showsFiles) return;
+    const view = this.#views.get(pageId);
+    if (!view?.showsFiles && !view?.isFillable) return;
     session.on('Fetch.requestPaused', (event) => this.#decideOnceKnown(new PausedRequest(event, session)));
-    session.post('Fetch.enable', { patterns: [LOCAL_FILES] });
+    session.post('Fetch.enable', { patterns: [view.isFillable ? {} : LOCAL_FILES] });
   }
 
   /** Whether the view's next document is asked for with something that Chromium can't be told before. */
@@ -195,7 +174,6 @@ export class Requests {
   removeTarget(targetId: string): void {
     this.#stillborn.delete(targetId);
     this.#views.delete(targetId);
-    this.#begun.delete(targetId);
     this.workers.remove(targetId);
   }
 
@@ -205,7 +183,9 @@ export class Requests {
     if (number === null) {
       // A target that begins elsewhere is no view.
       if (view.isStarting) paused.fail('Aborted');
-      else if (!isInnerFile(request.url)) this.#addToDocument(paused, view);
+      else if (!/^http/.test(request.url)) paused.go();
+      else if (view.isAddedTo && paused.type === 'Document' && !isInnerFile(request.url))
+        this.#addToDocument(paused, view);
       else this.#decideOnceKnown(paused);
       return;
     }

@@ -9,9 +9,16 @@ const HANG = 'while (true);';
 let engine: TestEngine;
 let window: BrowserWindow;
 let site: Site;
+let isLeaving: () => void;
 
 before(async () => {
-  const pages: Parameters<typeof startSite>[0] = { '/never': () => {} };
+  const pages: Parameters<typeof startSite>[0] = {
+    '/never': () => {},
+    '/leaving': (_request, response) => {
+      response.end();
+      isLeaving();
+    },
+  };
   site = await startSite(pages);
   pages['/outer'] = `<iframe src="${site.url('/inner')}"></iframe>`;
   engine = await startEngine();
@@ -66,23 +73,32 @@ test('a hung page holds up no other one of its site, and each way out frees it',
   assert.equal(crashes, 0);
 });
 
-test('closing a hung popup frees the page that opened it', async () => {
+test('closing a popup that hangs, or does as it goes, frees the page that opened it', async () => {
   const opener = await open();
-  const opened = new Promise<WebContents>((resolve) => {
-    opener.setWindowOpenHandler(() => ({
-      action: 'allow',
-      createWindow: ({ webContents }) => {
-        webContents!.once('did-stop-loading', () => resolve(webContents!));
-        return webContents!;
-      },
-    }));
-  });
-  await opener.executeJavaScript(`window.open('/popup'); 1`);
-  const popup = await opened;
-  await run(popup, HANG);
-  const answer = opener.executeJavaScript('1');
-  popup.close();
-  assert.equal(await answer, 1);
+  for (const isLate of [false, true]) {
+    const opened = new Promise<WebContents>((resolve) => {
+      opener.setWindowOpenHandler(() => ({
+        action: 'allow',
+        createWindow: ({ webContents }) => {
+          webContents!.once('did-stop-loading', () => resolve(webContents!));
+          return webContents!;
+        },
+      }));
+    });
+    await opener.executeJavaScript(`window.open('/popup'); 1`);
+    const popup = await opened;
+    const leaving = new Promise<void>((resolve) => {
+      isLeaving = resolve;
+    });
+    await run(popup, isLate ? `onpagehide = () => { fetch('/leaving', { keepalive: true }); ${HANG} }` : HANG);
+    if (isLate) {
+      popup.close();
+      await leaving;
+    }
+    const answer = opener.executeJavaScript('1');
+    popup.close();
+    assert.equal(await answer, 1);
+  }
 });
 
 test('closing a hung page frees the frames of other pages that live in its process', async () => {
