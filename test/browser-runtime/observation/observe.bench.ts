@@ -7,7 +7,7 @@ import { median } from '../../bench/median.js';
 import { time } from '../../bench/time.js';
 import { startSite } from '../../harness/site.js';
 import { type Agent, startAgent } from '../agent.js';
-import type { Look } from './onlooker.js';
+import type { Look, Seen } from './onlooker.js';
 
 const ROUNDS = 9;
 /** Rounds before them: all sides are quicker once their code is warm, as it is in a shell that runs for days. */
@@ -51,7 +51,7 @@ export async function run(report: (line: string) => void): Promise<void> {
     const { client } = agent.runtime.workbenches.get('s')!;
     const times = { observe: [] as number[], bare: [] as number[], other: [] as number[] };
     for (let round = 0; round < WARM_UP + ROUNDS; round += 1) {
-      times.observe.push(await time(look));
+      times.observe.push(await look());
       times.bare.push(
         await time(async () => {
           await client.send('Runtime.evaluate', { expression: 'document.body.innerText', returnByValue: true });
@@ -77,7 +77,7 @@ export async function run(report: (line: string) => void): Promise<void> {
     await look();
     const pauses = monitorEventLoopDelay({ resolution: 1 });
     pauses.enable();
-    const took = await time(look);
+    const took = await look();
     pauses.disable();
     const growth = smaller ? `, ${(took / nodes / smaller).toFixed(1)} times as long for each node (1 is linear)` : '';
     smaller = took / nodes;
@@ -96,8 +96,9 @@ function startOnlooker({ url, token }: Agent) {
   const onlooker = fork(new URL('onlooker.js', import.meta.url));
   const look = async () => {
     onlooker.send({ url, token, id: 's' } satisfies Look);
-    const [status] = await once(onlooker, 'message');
+    const [{ status, took }] = (await once(onlooker, 'message')) as [Seen];
     if (status !== 200) throw new Error(`The observation failed: ${status}`);
+    return took;
   };
   return { look, leave: () => onlooker.disconnect() };
 }
