@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
+import type { Page } from '../../../../src/engine/chromium/page/page.js';
 import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
 import { addView, load, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
+import { until } from '../../../harness/until.js';
 
 let engine: TestEngine;
 let window: BrowserWindow;
@@ -78,6 +80,8 @@ test('a dialog whose document has gone is neither answered nor in the way', asyn
       send(page, ask).catch(() => {});
       await opened;
       await leave(page);
+      // Of a frame's end the engine hears from the frame's own process, which can take longer than the page's answer.
+      await until('the dialog to be gone', () => !(page as Page).dialog.isOpen);
       if (end === 'detach') page.debugger.detach();
       else {
         const answer = page.debugger.sendCommand('Page.handleJavaScriptDialog', { accept: true });
