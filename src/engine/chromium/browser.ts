@@ -67,7 +67,14 @@ export class Browser {
     this.clientHints = launched.clientHints;
     this.requests = launched.requests;
     this.guarded = launched.guarded;
-    launched.gate.decide = askHook({ pages: this.pages, partition: options.partition });
+    launched.gate.decide = askHook({
+      pages: this.pages,
+      partition: options.partition,
+      beforeUpload: (targetId) => {
+        this.popups.begin(targetId);
+        this.requests.stopPausing(targetId);
+      },
+    });
     this.#viewTargets = launched.viewTargets;
     this.keyboard = new Keyboard(this, launched.server);
     this.popups = new Popups(this);

@@ -43,7 +43,7 @@ export class Popups {
       const isPopup = targetInfo.type === 'other' && targetInfo.openerId !== undefined;
       if (isPopup && waitingForDebugger) this.#holdAtStart(sessionId, targetInfo);
     });
-    root.on('Target.targetDestroyed', ({ targetId }) => this.#goOn(targetId));
+    root.on('Target.targetDestroyed', ({ targetId }) => this.begin(targetId));
   }
 
   #holdAtStart(sessionId: string, target: Protocol.Target.TargetInfo): void {
@@ -90,7 +90,7 @@ export class Popups {
   }
 
   /** The popup is in its frame, or has gone. */
-  #goOn(targetId: string): void {
+  begin(targetId: string): void {
     this.#starts.get(targetId)?.begin();
     this.#starts.delete(targetId);
   }
@@ -158,7 +158,7 @@ export class Popups {
       return;
     }
     this.#browser.host.ask('attached', page.id).then(
-      () => this.#goOn(targetId),
+      () => this.begin(targetId),
       () => {
         // It has been closed meanwhile.
       },

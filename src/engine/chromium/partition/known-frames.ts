@@ -68,6 +68,10 @@ export class KnownFrames {
     for (const [frameId, frame] of this.#frames) if (frame.page === page) this.remove(frameId);
   }
 
+  hasFrames(frameId: string): boolean {
+    return [...this.#frames.values()].some(({ parentId }) => parentId === frameId);
+  }
+
   /** Whether a frame, or a target that is one, lies in this page. */
   isIn(page: RequestingPage, frameId: string): boolean {
     return this.#frames.get(frameId)?.page === page;

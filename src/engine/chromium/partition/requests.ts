@@ -134,8 +134,17 @@ export class Requests {
   }
 
   documentCame(targetId: string, url: string): void {
+    if (url !== 'about:blank') this.#leaveToHost(targetId);
+  }
+
+  /** Nothing needs to be paused of a popup that has no frames. */
+  stopPausing(targetId: string): void {
+    if (!this.frames.hasFrames(targetId)) this.#leaveToHost(targetId);
+  }
+
+  #leaveToHost(targetId: string): void {
     const view = this.#views.get(targetId);
-    if (!view?.isFillable || url === 'about:blank') return;
+    if (!view?.isFillable) return;
     view.isFillable = false;
     this.#follow(view);
   }

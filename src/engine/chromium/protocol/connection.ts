@@ -29,6 +29,8 @@ const GONE = [
   'Frame with the given id was not found',
   // A paused request that its page has given up.
   'Invalid InterceptionId',
+  // Or one that went on as nothing was to be paused any more.
+  'Fetch domain is not enabled',
 ];
 
 /** Commands that a crashed page still answers, since they load it anew. A dead page leaves any other open for ever. */

@@ -126,8 +126,11 @@ test('a page can upload more than fits into a message after another one has clos
   const [page, other] = [openPage('uploads'), openPage('uploads')];
   await Promise.all([load(page, site.url('/')), load(other, site.url('/'))]);
   other.close();
-  const upload = `fetch('/count', { method: 'POST', body: new Uint8Array(150e6) }).then((answer) => answer.text())`;
-  assert.equal(await page.executeJavaScript(upload), '150000000');
+  page.setWindowOpenHandler(() => ({ action: 'allow', createWindow: ({ webContents }) => webContents! }));
+  for (const sender of ['window', 'open()']) {
+    const upload = `${sender}.fetch('/count', { method: 'POST', body: new Uint8Array(150e6) }).then((answer) => answer.text())`;
+    assert.equal(await page.executeJavaScript(upload), '150000000', sender);
+  }
   page.close();
 });
 
