@@ -61,7 +61,8 @@ class Turn:
             # Alerts have nothing to choose.
             agreed = "I agreed." if dialog.get("accepted") else "I gave no answer."
             answer = "" if dialog["type"] == "alert" else f" – {agreed}"
-            self.heard.append(f"The page said: {dialog['message']}{answer}")
+            question = dialog["message"] or "Leave this page?"
+            self.heard.append(f"The page said: {question}{answer}")
         if action == "type":
             typed.setdefault(self.page(), {})[int(params["index"])] = params["text"]
         return result

@@ -221,7 +221,11 @@ export async function quorSelectDropdownOptionWithRetry(
   };
   const isClosed = element.getAttribute('aria-expanded') === 'false';
   if (isClosed || !choose()) {
-    if (!isOpen) quorPress(element);
+    if (!isOpen) {
+      quorPress(element);
+      // Some open once more when they have got the focus, and a choice that came before that would leave them open.
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
     await quorWaitFor(element, limitMs, choose);
   }
   // What the page makes of the choice comes before the look at whether its list is still open.

@@ -27,9 +27,12 @@ const LISTS = `<title>Lists</title><div id="host"></div><script>
     <div role="listbox" aria-label="Days" aria-multiselectable="true" tabindex="0">
       <div role="option" aria-selected="true">Monday</div><div role="option" aria-selected="false">Friday</div></div>\`;
   const component = root.querySelector('#component').attachShadow({ mode: 'open' });
-  component.innerHTML = '<button aria-label="Fruit" role="combobox" aria-expanded="true" aria-controls="list">Choose</button>' +
+  component.innerHTML = '<button aria-label="Fruit" role="combobox" aria-expanded="false" aria-controls="list">Choose</button>' +
     '<div id="list" role="listbox"><slot></slot></div>';
-  component.lastChild.onclick = ({ target }) => { component.firstChild.textContent = target.textContent; };
+  const fruit = component.firstChild;
+  component.lastChild.onclick = ({ target }) => { fruit.textContent = target.textContent; fruit.ariaExpanded = false; };
+  // Its list is always there, and opens a little after a click.
+  fruit.onclick = () => setTimeout(() => setTimeout(() => { fruit.ariaExpanded = true; }));
   const named = (name) => root.querySelector('[aria-label="' + name + '"]');
   named('Country').onchange = () => setTimeout(() => { named('City').innerHTML = '<option>Paris</option><option>Lyon</option>'; }, 200);
   named('Stubborn').onchange = ({ target }) => { target.value = 'Yes'; };
@@ -160,7 +163,7 @@ for (const [place, path] of [
     assert.equal(await call('City', chosen), 'Lyon');
     assert.equal(await call('Toppings', chosen), 'Ham,Corn');
     assert.equal(await call('Region', '() => this.value'), 'North');
-    assert.equal(await call('Fruit', '() => this.textContent'), 'Pear');
+    assert.equal(await call('Fruit', '() => this.textContent + this.ariaExpanded'), 'Pearfalse');
     assert.equal(await call('Size', '() => this.textContent + this.ariaExpanded'), 'Largefalse');
     assert.match(
       await call('Colour', '() => this.textContent + this.querySelector(".selected.active").textContent'),
