@@ -70,8 +70,11 @@ export class Workers {
   /** From now on each new one waits at its start until it is prepared. */
   async attach(): Promise<void> {
     const { root } = this.#connection;
-    root.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type, targetId } }) => {
-      if (TYPES.includes(type)) this.#attached(this.#connection.session(sessionId), targetId);
+    root.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type, targetId, url } }) => {
+      if (!TYPES.includes(type)) return;
+      // A shared worker without an address of its own begins too soon: what it requests would never be paused.
+      if (/^https?:/.test(url)) this.#attached(this.#connection.session(sessionId), targetId);
+      else root.post('Target.closeTarget', { targetId });
     });
     setInterval(() => this.#endIdle(), IDLE_MS).unref();
     // New views and popups wait, too.

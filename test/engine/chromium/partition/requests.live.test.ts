@@ -147,6 +147,10 @@ test('the request hook is asked about what opens connections of its own', async 
     new SharedWorker('/sockets.js').port.onmessage = ({ data }) => closed.push(data) === 2 && resolve(closed.sort());
   })`);
   assert.deepEqual(closed, ['/blocked-shared-socket', '/open-socket']);
+  // None of these begins. That nothing of theirs arrives shows below.
+  await page.executeJavaScript(`for (let turn = 0; turn < 10; turn += 1) {
+    new SharedWorker(URL.createObjectURL(new Blob(["fetch('" + origin + "/blocked-unnamed')"])));
+  }`);
   await page.executeJavaScript(
     `new WebTransport('https://' + location.host + '/blocked-transport').ready.catch(() => {})`,
   );
