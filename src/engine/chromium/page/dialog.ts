@@ -56,6 +56,7 @@ export class PageDialog {
   answer(accept = this.#open?.type === 'alert', promptText?: string): void {
     if (!this.#open) return;
     const answer = promptText === undefined ? { accept } : { accept, promptText };
+    this.forget();
     this.#options.run((session) => session.post('Page.handleJavaScriptDialog', answer));
   }
 

@@ -28,7 +28,7 @@ interface Start {
 export class Popups {
   readonly #browser: Browser;
   /** Targets of new popups, by their opener, until their frame's request for a window comes. */
-  readonly #targets: { openerId: string; targetId: string }[] = [];
+  readonly #targets: { openerId: string; targetId: string; event: Protocol.Page.WindowOpenEvent | undefined }[] = [];
   /** What the opener said of its latest window, by opener. */
   readonly #features = new Map<string, Protocol.Page.WindowOpenEvent>();
   /** By the popups' targets. */
@@ -99,7 +99,10 @@ export class Popups {
   targetCreated({ targetId, type, openerId, openerFrameId }: Protocol.Target.TargetInfo): void {
     const opener = openerId ?? openerFrameId;
     if (type !== 'other' || !opener) return;
-    this.#targets.push({ openerId: opener, targetId });
+    const pageId = this.#browser.requests.frames.get(opener)?.page.targetId ?? '';
+    // Only scripts and links with an opener announce their windows.
+    this.#targets.push({ openerId: opener, targetId, event: this.#features.get(pageId) });
+    this.#features.delete(pageId);
   }
 
   announced(page: Page, event: Protocol.Page.WindowOpenEvent): void {
@@ -108,15 +111,23 @@ export class Popups {
 
   /** A click with the middle button, Ctrl or Shift asks for a window whose target names no opener. */
   requested(page: Page, report: PopupReport): void {
-    const index = this.#targets.findIndex(({ openerId }) => this.#browser.requests.frames.isIn(page, openerId));
-    const [target] = index < 0 ? [] : this.#targets.splice(index, 1);
-    this.#decide(page, report, target?.targetId ?? null);
+    const own = this.#targets.filter(({ openerId }) => this.#browser.requests.frames.isIn(page, openerId));
+    // Requests for several windows can come in another order than their targets.
+    const url = report.url || 'about:blank';
+    const target =
+      own.find(({ event }) => event && (event.url || 'about:blank') === url) ??
+      own.find(({ event }) => !event) ??
+      own[0];
+    if (target) this.#targets.splice(this.#targets.indexOf(target), 1);
+    this.#decide(page, report, target?.targetId ?? null, target?.event);
   }
 
-  #decide(opener: Page, { popup, url, name, disposition }: PopupReport, targetId: string | null): void {
-    // Only scripts and links with an opener announce their features.
-    const features = targetId ? this.#features.get(opener.targetId) : undefined;
-    if (targetId) this.#features.delete(opener.targetId);
+  #decide(
+    opener: Page,
+    { popup, url, name, disposition }: PopupReport,
+    targetId: string | null,
+    features: Protocol.Page.WindowOpenEvent | undefined,
+  ): void {
     const handler = opener.isDestroyed() ? null : opener.openHandler;
     const answer = handler?.({
       url: toOuter(url || 'about:blank'),
