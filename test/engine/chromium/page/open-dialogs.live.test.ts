@@ -66,7 +66,18 @@ test('a dialog whose document has gone is neither answered nor in the way', asyn
     ['a load of the same site', own, (page) => page.loadURL(site.url('/next'))],
     ['a load behind the dialog of a frame', inner, (page) => page.loadURL(site.url('/next'))],
     // Chromium as a whole crashes at an answer to what was inside.
-    ['the removal of a frame around the one that asks', inner, (page) => send(page, `document.body.replaceChildren()`)],
+    [
+      'the removal of a frame around the one that asks',
+      inner,
+      async (page) => {
+        // Until its documents have been told, it is still there, and can be answered.
+        const removed = new Promise((resolve) => {
+          page.debugger.on('message', (_event, method) => method === 'Page.frameDetached' && resolve(true));
+        });
+        await send(page, `document.body.replaceChildren()`);
+        await removed;
+      },
+    ],
   ];
   for (const [name, ask, leave] of cases) {
     for (const end of ['answer', 'detach']) {
