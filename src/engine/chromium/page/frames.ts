@@ -140,11 +140,6 @@ export class Frames {
     return [...this.#children.keys()];
   }
 
-  /** With the page's own. */
-  get all(): ProtocolSession[] {
-    return [...this.#sessions.values()];
-  }
-
   /** Of all that goes with the page's document: those frames, and workers. */
   get inner(): ProtocolSession[] {
     return [...this.#children.keys(), ...this.#workers];

@@ -169,7 +169,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     });
     // Chromium forgets it at each document. Without need it would only be laid out anew, and lose clicks meanwhile.
     this.on('did-navigate', (_event, url) => {
-      browser.popups.navigated(this);
       browser.requests.documentCame(this.targetId, url);
       if (this.#zoom !== 1 || browser.window.isZoomed) this.setZoomFactor(this.#zoom);
     });

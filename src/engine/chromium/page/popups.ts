@@ -33,8 +33,6 @@ export class Popups {
   readonly #features = new Map<string, Protocol.Page.WindowOpenEvent>();
   /** By the popups' targets. */
   readonly #starts = new Map<string, Start>();
-  /** Pages that have opened windows. */
-  readonly #openers = new WeakSet<object>();
 
   constructor(browser: Browser) {
     this.#browser = browser;
@@ -74,19 +72,6 @@ export class Popups {
         // It has gone already.
       },
     );
-    if (page) this.#openers.add(page);
-    opener?.onEnd(() => this.#letAllGoOn());
-  }
-
-  /** It may have gone to another process, and left behind one that still waits, together with other pages. */
-  navigated(page: Page): void {
-    if (this.#openers.delete(page)) this.#letAllGoOn();
-  }
-
-  #letAllGoOn(): void {
-    for (const { frames } of this.#browser.pages.values()) {
-      for (const session of frames.all) session.post('Runtime.runIfWaitingForDebugger');
-    }
   }
 
   /** The popup is in its frame, or has gone. */
