@@ -145,8 +145,8 @@ export class Frames {
     return [...this.#children.keys(), ...this.#workers];
   }
 
-  /** The way to the process of one of the page's frames. */
-  sessionOf(frameId: string): ProtocolSession | undefined {
+  /** The way to the process of one of the page's frames, or of the page itself. */
+  sessionOf(frameId = ''): ProtocolSession | undefined {
     let id: string | undefined = frameId;
     while (id !== undefined && !this.#sessions.has(id)) id = this.#options.known.get(id)?.parentId;
     return this.#sessions.get(id ?? '');

@@ -172,6 +172,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       browser.requests.documentCame(this.targetId, url);
       if (this.#zoom !== 1 || browser.window.isZoomed) this.setZoomFactor(this.#zoom);
     });
+    this.run((session) =>
+      session.on('Page.frameNavigated', ({ frame }) => {
+        if (!frame.parentId) browser.popups.navigated(this);
+      }),
+    );
     browser.permissions.watch(this);
     this.input = new PageInput(this, browser);
     this.frames = new Frames({

@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { WebPreferences, WindowOpenDetails } from '../../contract.js';
 import type { Browser } from '../browser.js';
 import type { HostReport } from '../host/host.page.js';
+import type { RequestingPage } from '../partition/known-frames.js';
 import { toOuter } from '../protocol/addresses.js';
 import { Page } from './page.js';
 
@@ -33,6 +34,8 @@ export class Popups {
   readonly #features = new Map<string, Protocol.Page.WindowOpenEvent>();
   /** By the popups' targets. */
   readonly #starts = new Map<string, Start>();
+  /** Pages whose script has opened a window and has not ended yet. */
+  readonly #opening = new Set<RequestingPage>();
 
   constructor(browser: Browser) {
     this.#browser = browser;
@@ -60,9 +63,13 @@ export class Popups {
     const opener = page?.frames.sessionOf(openerFrameId);
     opener?.post('Runtime.runIfWaitingForDebugger');
     // That is answered only after the script that has called `open()`.
-    const filled = opener?.send('Runtime.getIsolateId').catch(() => {
-      // The frame has gone.
-    });
+    const filled = opener?.send('Runtime.getIsolateId').then(
+      () => page && this.#opening.delete(page),
+      () => {
+        // The frame has gone.
+      },
+    );
+    if (page) this.#opening.add(page);
     // What is paused goes on as the session ends. To resume it could let another `open()` of its process return too early.
     const begin = () => connection.root.post('Target.detachFromTarget', { sessionId });
     this.#starts.set(targetId, { begin, filled: Promise.resolve(filled) });
@@ -72,6 +79,17 @@ export class Popups {
         // It has gone already.
       },
     );
+  }
+
+  /**
+   * The page has gone to another document. In the process of the one before, `open()` may still wait, and all pages there
+   * with it. Their frames are left alone: one that is told to go on while it comes can stay loading for good.
+   */
+  navigated(page: Page): void {
+    if (!this.#opening.delete(page)) return;
+    for (const { frames } of this.#browser.pages.values()) {
+      frames.sessionOf()?.post('Runtime.runIfWaitingForDebugger');
+    }
   }
 
   /** The popup is in its frame, or has gone. */
