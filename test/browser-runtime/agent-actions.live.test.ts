@@ -153,9 +153,10 @@ test("a page's dialog is answered at once, so that the page goes on, and told on
     { type: 'confirm', message: 'b', accepted: true },
     { type: 'prompt', message: 'c', accepted: false },
   ]);
-  assert.equal((await run('cdp', 'dialogs', evaluate('setTimeout(alert, 0, "late")'))).dialogs, undefined);
   const told = async () => (await run('observe', 'dialogs')).text.match(/<answered_dialogs>.*/)?.[0];
-  await until('the agent hears of it', told);
+  // It can come before the answer, and is told there.
+  const { dialogs: early } = await run('cdp', 'dialogs', evaluate('setTimeout(alert, 0, "late")'));
+  if (!early) await until('the agent hears of it', told);
   assert.equal(await told(), undefined);
   assert.deepEqual(await run('dialog', 'dialogs').then(({ handled }) => handled), false);
 });

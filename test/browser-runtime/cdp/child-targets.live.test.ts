@@ -9,6 +9,7 @@ import { EVENT_TYPES } from '../../../src/browser-runtime/events/event-types.js'
 import type { BrowserWindow } from '../../../src/engine/contract.js';
 import { addView, load, next, startEngine, type TestEngine } from '../../harness/engine.js';
 import { type Site, startSite } from '../../harness/site.js';
+import { until } from '../../harness/until.js';
 
 const frame = (host: string, path: string) => `<iframe></iframe><script>
   document.currentScript.previousSibling.src = 'http://${host}.localhost:' + location.port + '${path}';
@@ -118,11 +119,12 @@ test('what is under way ends with its frame, page or debugger, and the tab goes 
       const sessions: (string | undefined)[] = manager.attachedTargets().map(({ sessionId }) => sessionId);
       if (!/frames|leaves/.test(name)) sessions.push(undefined);
       const commands = sessions.map((session) =>
-        assert.rejects(evaluate('new Promise(() => {})', session), /closed|crash/),
+        assert.rejects(evaluate('new Promise(() => {})', session), /closed|crash|destroyed/),
       );
       await end();
       await Promise.all(commands);
-      assert.deepEqual(manager.attachedTargets(), []);
+      // A frame's document is left before its session ends.
+      await until('no session to be left', () => !manager.attachedTargets().length);
     });
   }
   assert.equal(await manager.start(), false);
