@@ -43,8 +43,9 @@ interface Listener {
  * Runs in the host page, and holds every request of views until the shell has decided. The listeners hold on to removed
  * frames, or what outlives those would pass.
  *
- * Once the document that sent a request has gone, Chromium tells of no later hop, but still of each answer: so where a
- * redirect leads is decided before it is followed. `failing` is where loads go that are to fail, before their address.
+ * Once the document that sent a request has gone, Chromium tells of no later hop, but still of the next answer: so where a
+ * redirect leads is decided before it is followed. A second one passes unasked then. `failing` is where loads go that are to
+ * fail, before their address.
  */
 export function requestGate(binding: string, host: string, failing: string, listeners: Record<string, Listener>) {
   /** Of what is known of requests. Those that are forgotten are decided about twice. */
