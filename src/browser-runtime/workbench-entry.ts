@@ -7,11 +7,11 @@ import type { UrlPolicy } from './policies/url-policy.js';
 import type { ElectronWatchdog } from './watchdogs/electron-watchdog.js';
 import type { ScreencastFrame } from './watchdogs/watchdog-types.js';
 
-/** Everything by which the runtime drives one native view of a tab. A rebuilt view gets a new record. */
 export interface AnsweredDialog extends Pick<PageDialog, 'type' | 'message'> {
   accepted?: boolean;
 }
 
+/** Everything by which the runtime drives one native view of a tab. A rebuilt view gets a new record. */
 export interface WorkbenchEntry {
   /** The tab's id. */
   readonly id: string;
@@ -45,7 +45,7 @@ export interface WorkbenchEntry {
   /** The last ten, oldest first. */
   recentDialogs: Pick<PageDialog, 'type' | 'message'>[];
   /** Those that no answer to the agent has told of yet. They are answered at once, so that nobody sees them. */
-  untoldDialogs?: AnsweredDialog[];
+  untoldDialogs: AnsweredDialog[];
   /** The last file chooser that an action of the agent was not shown, until a file is given. */
   fileQuestion?: FileQuestion | null;
   captchaState: CaptchaState;

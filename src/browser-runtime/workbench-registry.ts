@@ -49,6 +49,7 @@ export const workbenchRegistryOperations = {
       screencast: { active: false, frames: [], maxFrames: 0, captureFrames: false },
       pendingDialog: null,
       recentDialogs: [],
+      untoldDialogs: [],
       captchaState: { detected: false },
       interventionPending: false,
       retired: false,

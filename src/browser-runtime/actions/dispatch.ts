@@ -118,7 +118,7 @@ function complete(
   const answer = runtime._attachHumanState(tabId, action, told);
   if (MUTATING_ACTIONS.has(action)) answer.effect ??= runtime._classifyActionEffect(action, before, token, session);
   const tab = runtime.workbenches.get(tabId);
-  if (tab?.untoldDialogs?.length && (MUTATING_ACTIONS.has(action) || action === 'observe')) {
+  if (tab?.untoldDialogs.length && (MUTATING_ACTIONS.has(action) || action === 'observe')) {
     answer.dialogs ??= tab.untoldDialogs.splice(0);
   }
   const captcha = tab?.captchaState;

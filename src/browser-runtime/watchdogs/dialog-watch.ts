@@ -17,10 +17,10 @@ export const dialogWatchOperations = {
       url: boundedText(url),
     };
     entry.pendingDialog = dialog;
-    entry.recentDialogs.push({ type: dialog.type, message: dialog.message });
-    entry.recentDialogs.splice(0, entry.recentDialogs.length - RECENT_DIALOGS);
-    entry.untoldDialogs = [...(entry.untoldDialogs ?? []), { type: dialog.type, message: dialog.message }];
-    entry.untoldDialogs.splice(0, entry.untoldDialogs.length - RECENT_DIALOGS);
+    for (const dialogs of [entry.recentDialogs, entry.untoldDialogs]) {
+      dialogs.push({ type: dialog.type, message: dialog.message });
+      dialogs.splice(0, dialogs.length - RECENT_DIALOGS);
+    }
     this.eventBus.emit(EVENT_TYPES.DIALOG_OPENED, { id: entry.id, dialog });
     if (entry.dialogPolicy === 'manual') return;
     // On the tab's own session: that of a frame refuses the answer. Refused, the dialog stays until it reports its end.
@@ -31,7 +31,7 @@ export const dialogWatchOperations = {
     const { entry } = this;
     const dialog = entry.pendingDialog;
     entry.pendingDialog = null;
-    const untold = entry.untoldDialogs?.at(-1);
+    const untold = entry.untoldDialogs.at(-1);
     if (untold) untold.accepted = result?.result === true;
     this.eventBus.emit(EVENT_TYPES.DIALOG_CLOSED, { id: entry.id, dialog, result: result ?? {} });
   },

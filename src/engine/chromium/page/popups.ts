@@ -35,7 +35,7 @@ export class Popups {
   /** By the popups' targets. */
   readonly #starts = new Map<string, Start>();
   /** Pages whose script has opened a window and has not ended yet. */
-  readonly #opening = new Set<RequestingPage>();
+  readonly #opening = new WeakSet<RequestingPage>();
 
   constructor(browser: Browser) {
     this.#browser = browser;
