@@ -224,10 +224,7 @@ test('what the person does in a page is told at once, and nothing that its clien
 });
 
 test('what the person presses while one page gives way to the next is told, and nothing that the client does', async () => {
-  const page = await open('/form');
-  await engine.test.clickAt(window, 300 + FIELD.x, FIELD.y);
-  const told: string[] = [];
-  page.on('user-input', (_event, kind) => told.push(kind));
+  let page: WebContents;
   // Not every client names its keys.
   const inClient = { windowsVirtualKeyCode: 27 };
   const acts: Record<string, (isThere: Promise<unknown>) => Promise<unknown>> = {
@@ -254,11 +251,16 @@ test('what the person presses while one page gives way to the next is told, and 
       await Promise.all([touch('touchStart', FIELD), touch('touchEnd'), isThere]);
     },
   };
-  let cameAt = 0;
-  page.on('did-navigate', () => {
-    cameAt = Date.now();
-  });
   for (const [name, act] of Object.entries(acts)) {
+    // What is still on its way from the last one would be told of this one.
+    page = await open('/form');
+    await engine.test.clickAt(window, 300 + FIELD.x, FIELD.y);
+    const told: string[] = [];
+    page.on('user-input', (_event, kind) => told.push(kind));
+    let cameAt = 0;
+    page.on('did-navigate', () => {
+      cameAt = Date.now();
+    });
     for (let moment = 0; moment < 30; moment += 3) {
       const isThere = next(page, 'did-stop-loading');
       await page.executeJavaScript('location.reload()');
@@ -275,8 +277,8 @@ test('what the person presses while one page gives way to the next is told, and 
       else await page.executeJavaScript('0');
       assert.deepEqual(new Set(told), new Set(name.includes('client') ? [] : [name]), `${name} after ${moment} ms`);
     }
+    page.close();
   }
-  page.close();
 });
 
 test('keys that the person pressed elsewhere are not told when they go up in a new page', async () => {
