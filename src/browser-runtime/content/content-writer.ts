@@ -19,12 +19,10 @@ export interface ContentReader<Node> {
   content(node: Node): readonly Node[];
   /** Of a node that begins a shadow tree. */
   shadowMode(node: Node): 'open' | 'closed' | null;
-  /** All words in an element, but for those in elements that are left out, where the reader can tell. */
-  allText(element: Node, isLeftOut: (element: Node) => boolean): string;
-  /** The same with its lines and blanks. */
-  lines(element: Node, isLeftOut: (element: Node) => boolean): string;
-  /** Of a table's cell, safe between the bars. */
-  cell(element: Node, isLeftOut: (element: Node) => boolean): string;
+  /** How the page shows the element; empty when nothing tells. */
+  display(element: Node): string;
+  /** Words that are safe between the bars of a table. */
+  cell(words: string): string;
   /** Where a link or a picture comes from, in full. */
   address(element: Node, attribute: 'href' | 'src'): string;
   /** For a link without any words. */
@@ -50,12 +48,25 @@ export function contentWriter<Node>(
     ).split(' '),
   );
 
+  /** Those that stand among words, where no style tells. */
+  const phrasing = new Set(
+    'a abbr b bdi bdo cite code del dfn em font i ins kbd label mark q ruby s samp small span strong sub sup time u var wbr'.split(
+      ' ',
+    ),
+  );
+
   const fold = (text: string) => text.replace(/\s+/g, ' ').trim();
   const isElement = (node: Node) => reader.kind(node) === 'element';
   const isTag = (node: Node, ...tags: string[]) => isElement(node) && tags.includes(reader.tag(node));
   const attribute = (element: Node, wanted: string) =>
     reader.attributes(element).find(([name]) => name === wanted)?.[1] ?? '';
   const isLeftOut = (element: Node) => skipped.has(reader.tag(element)) || reader.isHidden(element);
+  /** Whether a reader sees a gap or a new line between the element and the words beside it. */
+  const standsApart = (node: Node) => {
+    if (!isElement(node)) return false;
+    const display = reader.display(node);
+    return display ? !/^(?:inline|contents|ruby|none)/.test(display) : !phrasing.has(reader.tag(node));
+  };
 
   /**
    * The HTML parser nests no deeper. Scripts do, and then the outer elements give their place to what they hold, or the
@@ -114,6 +125,44 @@ export function contentWriter<Node>(
     steps += 1;
     return steps % 64 === 0;
   };
+
+  /** What the text nodes say, with a gap wherever the page has one. */
+  function* textIn(top: Node, read: (node: Node) => string, gap: string): Written {
+    const parts: string[] = [];
+    let last = gap;
+    const add = (text: string) => {
+      if (text) last = text.at(-1)!;
+      parts.push(text);
+    };
+    /** Null ends what stands apart. */
+    const open: (Node | null)[] = [top];
+    while (open.length) {
+      if (isLong()) yield;
+      const node = open.pop()!;
+      if (node !== null && reader.kind(node) === 'text') add(read(node));
+      else if (node !== null && isTag(node, 'br')) add(gap);
+      else if (node === null || !isElement(node) || !isLeftOut(node)) {
+        const isApart = node === null || standsApart(node);
+        if (isApart && last !== gap) add(gap);
+        if (node === null) continue;
+        if (isApart) open.push(null);
+        const children = reader.children(node);
+        for (let at = children.length - 1; at >= 0; at--) open.push(children[at]!);
+      }
+    }
+    return parts.join('');
+  }
+  function* wordsIn(node: Node): Written {
+    return fold(yield* textIn(node, reader.text, ' '));
+  }
+  function* linesIn(node: Node): Written {
+    const text = yield* textIn(node, reader.rawText, '\n');
+    return text
+      .replace(/\r\n?/g, '\n')
+      .replace(/[ \t]+\n/g, '\n')
+      .replace(/^\n+/, '')
+      .trimEnd();
+  }
 
   function* html(node: Node, isVerbatim = false): Written {
     if (isLong()) yield;
@@ -179,31 +228,44 @@ export function contentWriter<Node>(
     // Kept apart until the end: in one growing text, each look at its last letter would copy the whole of it.
     const parts: string[] = [];
     for (const node of nodes) {
-      const isText = reader.kind(node) === 'text';
-      const text = isText ? reader.text(node) : yield* markdown(node, depth);
+      let text = reader.kind(node) === 'text' ? reader.text(node) : yield* markdown(node, depth);
+      if (!text) continue;
       const last = parts.at(-1)?.slice(-1) ?? '';
-      let next = text;
-      // Blanks between two blocks, or beside one another, are only how the page's source is laid out.
-      if (isText) next = /\s/.test(last) ? text.trimStart() : text;
-      else if (text && last && last !== '\n' && isTag(node, ...blocks)) {
+      const isBlock = isTag(node, ...blocks);
+      if (!isBlock && standsApart(node)) text = text.replace(/^(?=\S)/, ' ').replace(/\S$/, '$& ');
+      if (last && last !== '\n' && (isBlock || text.startsWith('\n'))) {
         while (parts.length && !parts.at(-1)!.trim()) parts.pop();
         parts.push(`${parts.pop()?.trimEnd() ?? ''}\n`);
       }
-      if (next) parts.push(next);
+      // Blanks between two blocks, or beside one another, are only how the page's source is laid out.
+      if (/\s/.test(last)) text = text.replace(/^ +/, '');
+      if (text) parts.push(text);
     }
     return parts.join('');
   }
-  /** Code would be worth nothing in one line. */
-  const itemOf = (text: string) => {
-    const parts = text.split(/(?:^|\n)(```\n[\s\S]*?\n```)(?=\n|$)/);
-    const lines = parts.map((part, at) => (at % 2 ? part : part.replace(/\n+/g, ' ').trim()));
-    return lines.filter((line, at) => line || (at === 0 && parts.length > 1)).join('\n');
+  /** An item is one line, but for code, tables and further lists in it: they would be worth nothing there. */
+  const itemOf = (text: string, depth: number) => {
+    let item = '';
+    let isCode = false;
+    let isAlone = false;
+    for (const line of text.split('\n')) {
+      if (!isCode && !line.trim()) continue;
+      const wasAlone = isAlone;
+      const isFence = line === '```';
+      isAlone = isCode || isFence || /^ *(?:[-|]|#+|\d+\.) /.test(line);
+      // The first of a list may have lost its place with the blanks around it.
+      const isFirst = !isCode && /^(?:-|\d+\.) /.test(line);
+      item += isAlone ? `\n${isFirst ? '  '.repeat(depth) : ''}${line}` : (wasAlone ? '\n' : item && ' ') + line.trim();
+      if (isFence) isCode = !isCode;
+    }
+    return item;
   };
-  function* inline(nodes: readonly Node[], depth: number): Written {
-    return normalise(yield* allMarkdown(nodes, depth))
-      .replace(/\n+/g, ' ')
-      .trim();
-  }
+  const inline = (text: string) => normalise(text).replace(/\n+/g, ' ').trim();
+  /** Blanks at the ends belong to the sentence, not to what is marked in it. */
+  const within = (text: string, written: string) => {
+    if (!written) return text && ' ';
+    return (/^\s/.test(text) ? ' ' : '') + written + (/\s$/.test(text) ? ' ' : '');
+  };
 
   function* markdown(node: Node, depth = 0): Written {
     if (isLong()) yield;
@@ -213,30 +275,34 @@ export function contentWriter<Node>(
     if (kind !== 'element') return yield* allMarkdown(children, depth);
     if (isLeftOut(node)) return '';
     const tag = reader.tag(node);
-    const words = function* (): Written {
-      return (yield* inline(children, depth)) || fold(reader.allText(node, isLeftOut));
-    };
-    if (/^h[1-6]$/.test(tag)) {
-      const title = yield* words();
-      return title && `\n${'#'.repeat(Number(tag[1]))} ${title}\n\n`;
-    }
     if (tag === 'br') return '\n';
-    if (tag === 'pre') return `\n\`\`\`\n${reader.lines(node, isLeftOut)}\n\`\`\`\n\n`;
-    if (tag === 'code') return isNoisyCode(node) ? '' : `\`${fold(reader.allText(node, isLeftOut))}\``;
+    if (tag === 'pre') {
+      const lines = yield* linesIn(node);
+      return lines && `\n\`\`\`\n${lines}\n\`\`\`\n\n`;
+    }
+    if (tag === 'code') {
+      const code = isNoisyCode(node) ? '' : yield* textIn(node, reader.text, ' ');
+      return within(code, code.trim() && `\`${fold(code)}\``);
+    }
     if (tag === 'ul' || tag === 'ol') return yield* listMarkdown(node, depth);
     if (tag === 'table') return yield* holdsTable(node) ? layoutMarkdown(node, depth) : tableMarkdown(node);
     if (tag === 'img') return pictureMarkdown(node);
-    if (tag === 'a') {
-      const label = (yield* words()) || reader.plainAddress(node);
-      const address = reader.address(node, 'href');
-      return extractLinks && address ? `[${label}](${address})` : label;
+    const text = yield* allMarkdown(children, depth);
+    if (/^h[1-6]$/.test(tag)) {
+      const title = inline(text) || (yield* wordsIn(node));
+      return title && `\n${'#'.repeat(Number(tag[1]))} ${title}\n\n`;
+    }
+    // An anchor may hold whole chapters: pages that were XML once leave it open.
+    const address = tag === 'a' && reader.address(node, 'href');
+    if (address) {
+      const label = inline(text) || (yield* wordsIn(node)) || reader.plainAddress(node);
+      return within(text, extractLinks ? `[${label}](${address})` : label);
     }
     const mark = { strong: '**', b: '**', em: '*', i: '*' }[tag];
     if (mark) {
-      const marked = yield* inline(children, depth);
-      return marked && mark + marked + mark;
+      const words = inline(text);
+      return within(text, words && mark + words + mark);
     }
-    const text = yield* allMarkdown(children, depth);
     if (!blocks.has(tag)) return text;
     const block = normalise(text);
     return block && `${block}\n\n`;
@@ -249,10 +315,14 @@ export function contentWriter<Node>(
     return address && !isInlinePicture(address) ? `![${name || 'image'}](${address})` : name || 'image';
   };
 
+  const numberOf = (element: Node, name: string, other: number) => {
+    const value = attribute(element, name);
+    return /^\s*-?\d+\s*$/.test(value) ? Number(value) : other;
+  };
   function* listMarkdown(list: Node, depth: number): Written {
     const isList = (node: Node) => isTag(node, 'ul', 'ol');
     let text = '\n';
-    let number = 0;
+    let next = numberOf(list, 'start', 1);
     for (const item of childrenOf(list).filter(isElement)) {
       if (!isTag(item, 'li')) {
         text += yield* markdown(item, depth);
@@ -261,12 +331,13 @@ export function contentWriter<Node>(
       if (isLeftOut(item)) continue;
       const parts = childrenOf(item);
       const own = parts.filter((part) => !isList(part));
-      const words = itemOf(normalise(yield* allMarkdown(own, depth + 1)));
+      const words = itemOf(yield* allMarkdown(own, depth + 1), depth + 1);
       let nested = '';
       for (const part of parts.filter(isList)) nested += (yield* markdown(part, depth + 1)).replace(/^\n+/, '');
       // A capture doesn't always tell what is hidden, but then there are no words.
       if (!words && !nested) continue;
-      number += 1;
+      const number = numberOf(item, 'value', next);
+      next = number + 1;
       const mark = isTag(list, 'ol') ? `${number}. ` : '- ';
       text += `${'  '.repeat(depth)}${mark}${words}\n${nested}`;
     }
@@ -291,9 +362,9 @@ export function contentWriter<Node>(
   function* tableMarkdown(table: Node): Written {
     const rows: string[][] = [];
     for (const row of rowsIn(table)) {
-      if (isLong()) yield;
-      const cells = childrenOf(row).filter(isElement);
-      if (cells.length) rows.push(cells.map((cell) => reader.cell(cell, isLeftOut)));
+      const cells: string[] = [];
+      for (const cell of childrenOf(row).filter(isElement)) cells.push(reader.cell(yield* wordsIn(cell)));
+      if (cells.length) rows.push(cells);
     }
     if (!rows.length) return '';
     const width = Math.max(...rows.map((cells) => cells.length));
@@ -301,7 +372,7 @@ export function contentWriter<Node>(
     const lines = rows.map(line);
     if (lines.length > 1) lines.splice(1, 0, line(Array(width).fill('---')));
     const caption = childrenOf(table).find((child) => isTag(child, 'caption'));
-    const title = caption && !isLeftOut(caption) ? fold(reader.allText(caption, isLeftOut)) : '';
+    const title = caption ? yield* wordsIn(caption) : '';
     return `\n${title && `${title}\n`}${lines.join('\n')}\n\n`;
   }
 
@@ -334,7 +405,7 @@ export function contentWriter<Node>(
       childrenOf = yield* withinReach(reader.children, node);
       return yield* markdown(node);
     },
-    isLeftOut,
+    words: wordsIn,
     normalise,
     fold,
     result,

@@ -50,9 +50,8 @@ export function extractPageContent(
       return shadowRoot ? [shadowRoot, ...children] : children;
     },
     shadowMode: (node) => (node instanceof ShadowRoot ? 'open' : null),
-    allText: (element) => element.textContent ?? '',
-    lines: (element) => ((element as HTMLElement).innerText ?? element.textContent ?? '').trim(),
-    cell: (element) => fold(element.textContent).replace(/\|/g, '\\|'),
+    display: (element) => getComputedStyle(element as Element).display,
+    cell: (words) => words.replace(/\|/g, '\\|'),
     address: (element, attribute) => {
       const resolved: unknown = (element as HTMLAnchorElement & HTMLImageElement)[attribute];
       return typeof resolved === 'string' && resolved ? resolved : ((element as Element).getAttribute(attribute) ?? '');

@@ -1,4 +1,4 @@
-import { atOnce, type Pieces } from '../../base/turns.js';
+import type { Pieces } from '../../base/turns.js';
 import { isCssHiddenNode, logicalChildrenFor, type SnapshotDocumentRoot, type SnapshotNode } from '../dom/index.js';
 import { isQuorOverlayNode } from '../dom/quor-overlay.js';
 import { type ContentReader, contentWriter } from './content-writer.js';
@@ -6,6 +6,10 @@ import { preprocessMarkdownContent } from './markdown-cleanup.js';
 import type { PageContentResult } from './page-content.js';
 
 type ContentNode = SnapshotNode | SnapshotDocumentRoot;
+
+const BOXLESS = new Set(
+  'area base br col colgroup head html input link meta optgroup option param source title track wbr'.split(' '),
+);
 
 export interface SnapshotContentOptions {
   format?: string;
@@ -32,8 +36,8 @@ export function* serializeSnapshotContent(
   for (const document of documents) {
     const body = firstBody(document);
     forms.html.push(yield* writer.html(document));
-    forms.markdown.push(yield* writer.markdown(body));
-    forms.text.push(yield* wordsIn(body, writer.isLeftOut));
+    forms.markdown.push((yield* writer.markdown(body)).trim());
+    forms.text.push(yield* writer.words(body));
   }
   const written = writer.normalise(forms.markdown.join('\n'));
   yield;
@@ -61,14 +65,8 @@ const snapshotReader: ContentReader<ContentNode> = {
     if (node.parent?.shadowRootType === node.shadowRootType) return null;
     return node.shadowRootType.toLowerCase() === 'closed' ? 'closed' : 'open';
   },
-  allText: wordsOf,
-  lines: (element, isLeftOut) =>
-    atOnce(textIn(element, isLeftOut, rawTextOf))
-      .replace(/\r\n?/g, '\n')
-      .replace(/[ \t]+\n/g, '\n')
-      .trim(),
-  cell: (element, isLeftOut) =>
-    wordsOf(element, isLeftOut).replace(/\s+/g, ' ').trim().replace(/\\/g, '\\\\').replace(/\|/g, '\\|'),
+  display: (node) => ('computedStyles' in node && node.computedStyles.display) || '',
+  cell: (words) => words.replace(/\\/g, '\\\\').replace(/\|/g, '\\|'),
   address: (element, attribute) => resolved(element as SnapshotNode, attribute),
   plainAddress: (link) => resolved(link as SnapshotNode, 'href'),
 };
@@ -77,7 +75,28 @@ function isHidden(node: ContentNode): boolean {
   if (node.nodeType !== 1 || !('attributes' in node)) return false;
   const { attributes } = node;
   if (attributes.hidden !== undefined || attributes['aria-hidden'] === 'true') return true;
-  return isCssHiddenNode(node) || isQuorOverlayNode(node);
+  return isCssHiddenNode(node) || isQuorOverlayNode(node) || isUnrendered(node);
+}
+
+const hasBox = ({ computedStyles }: SnapshotNode) => computedStyles.display !== undefined;
+
+/** The styles of what is not displayed are missing, as its box is. Some elements never have one of their own. */
+function isUnrendered(node: SnapshotNode): boolean {
+  if (hasBox(node) || BOXLESS.has(node.tag)) return false;
+  const around = boxAround(node);
+  if (!around || around.computedStyles['content-visibility'] === 'auto') return false;
+  const open = [...node.children];
+  for (let inner = open.pop(); inner; inner = open.pop()) {
+    if (hasBox(inner)) return false;
+    for (const child of inner.children) open.push(child);
+  }
+  return true;
+}
+
+function boxAround(node: SnapshotNode): SnapshotNode | null {
+  let box = node.parent;
+  while (box && !hasBox(box)) box = box.parent;
+  return box;
 }
 
 /** Keeps a blank at either end, or words would grow together with those of the elements beside them. */
@@ -92,34 +111,7 @@ function isShown(node: SnapshotNode): boolean {
 
 /** Chromium leaves out what lies far below in long pages that allow it. Only then has a text no words but a value. */
 function isNotLaidOut(node: SnapshotNode): boolean {
-  let box = node.parent;
-  while (box && !box.rect) box = box.parent;
-  return box?.computedStyles['content-visibility'] === 'auto';
-}
-
-type Test = (element: ContentNode) => boolean;
-
-/** What the text nodes say, but for those in elements that are left out. */
-function* textIn(top: ContentNode, isLeftOut: Test, read: (node: ContentNode) => string): Pieces<string> {
-  const texts: string[] = [];
-  const open = [top];
-  for (let node = open.pop(); node; node = open.pop()) {
-    if (texts.length % 256 === 255) yield;
-    if (node.nodeType === 3) texts.push(read(node));
-    else if (node.nodeType !== 1 || !isLeftOut(node)) {
-      const children = logicalChildrenFor(node);
-      for (let at = children.length - 1; at >= 0; at--) open.push(children[at]!);
-    }
-  }
-  return texts.join('');
-}
-
-function wordsIn(node: ContentNode, isLeftOut: Test): Pieces<string> {
-  return textIn(node, isLeftOut, (text) => `${textOf(text)} `);
-}
-
-function wordsOf(node: ContentNode, isLeftOut: Test): string {
-  return atOnce(wordsIn(node, isLeftOut));
+  return boxAround(node)?.computedStyles['content-visibility'] === 'auto';
 }
 
 function rawTextOf(node: ContentNode): string {

@@ -38,6 +38,30 @@ const DEEP = `<p>Above</p><script>
   at.innerHTML = '<h1>Deep <i>down</i></h1>';
 </script><p>Below</p>`;
 
+/** Pieces of pages, and their lines. */
+const PIECES: [html: string, lines: string[]][] = [
+  [
+    '<p>A<b> bold </b>word, <i>an</i>other, a <code><b>call</b>(<i>x</i>)</code>',
+    ['A **bold** word, *an*other, a `call(x)`'],
+  ],
+  ['<p style="display: flex"><span>Price</span><span>12</span></p>', ['Price 12']],
+  ['<table><tr><td><a href="/apt">apt</a>(8)<td><p>One<p>Two<br>Three</table>', ['| apt(8) | One Two Three |']],
+  [
+    '<div style="display: none"><a href="/none"></a><img alt="None"><pre>None</pre><code>None</code></div>' +
+      '<details><summary>More</summary><a href="/none">None</a></details>',
+    ['More'],
+  ],
+  ['<div style="display: contents"><p>Here</div>', ['Here']],
+  ['<ol start="4"><li>Four<li value="7">Seven<li>Eight</ol>', ['4. Four', '7. Seven', '8. Eight']],
+  [
+    '<ul><li>Out<div><ul><li>In<div><ul><li>Inmost</ul></div></ul></div><table><tr><td>Cell</table>after</ul>',
+    ['- Out', '  - In', '    - Inmost', '| Cell |', 'after'],
+  ],
+  ['<a id="open"><table><tr><td>Anchored</table><ul><li>Item</ul></a>', ['| Anchored |', '- Item']],
+  ['<pre><div>  first</div><div>then<br>last</div></pre>', ['```', '  first', 'then', 'last', '```']],
+  ['<section style="content-visibility: auto; margin-top: 20000px"><p>Far below</section>', ['Far below']],
+];
+
 let agent: Agent;
 let site: Site;
 before(async () => {
@@ -46,6 +70,7 @@ before(async () => {
     '/inner': '<p>From elsewhere</p>',
     '/secret': '<p>Secret</p>',
     '/deep': DEEP,
+    '/pieces': `<!doctype html>${PIECES.map(([html]) => `<div>${html}</div>`).join('')}`,
   });
   agent = await startAgent();
   await agent.run('newTab', 's', { url: site.url('/article') });
@@ -124,6 +149,14 @@ test("the page's own script, which stands in for the capture, writes the same", 
   const lines = [...WORDS, `Far below ${LONG}`];
   assert.deepEqual([error, content.split('\n')], [undefined, lines.map((line) => line.replace('URL', site.url('')))]);
   assert.equal(stats.title, 'Pens');
+});
+
+test('what belongs together stays so, and what is apart or hidden too', async () => {
+  const { run } = agent;
+  await run('newTab', 'pieces', { url: site.url('/pieces') });
+  await run('settle', 'pieces');
+  const lines = PIECES.flatMap(([, wanted]) => wanted);
+  assert.deepEqual((await run('pageContent', 'pieces')).content.split('\n'), lines);
 });
 
 test('a script may nest elements deeper than a stack goes', async () => {
