@@ -5,9 +5,9 @@ import { setFlagsFromString } from 'node:v8';
 export type Pieces<Result> = Generator<void, Result, void>;
 
 /** Ms. What else the process does waits for as long at most. */
-const LONGEST_TURN = 5;
+const LONGEST_TURN = 2.5;
 /** The same while much memory is in use: each turn may be followed by some milliseconds in which V8 clears it. */
-const LONGEST_TIDY_TURN = 3;
+const LONGEST_TIDY_TURN = 1.5;
 
 export function atOnce<Result>(work: Pieces<Result>): Result {
   let step = work.next();

@@ -99,7 +99,11 @@ export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
       const row = members[at] as number[];
       if (row.length > LONGEST_SHARED) continue;
       let hash = row.length;
-      for (const member of row) hash = (Math.imul(hash, 31) + (typeof member === 'number' ? member : 0)) | 0;
+      // No iterator: that would take a quarter of all the memory that a look at a page does.
+      for (let place = 0; place < row.length; place++) {
+        const member = row[place];
+        hash = (Math.imul(hash, 31) + (typeof member === 'number' ? member : 0)) | 0;
+      }
       const place = Math.abs(hash % SHARED_ROWS);
       const known = rows[place];
       if (known && isEqual(known, row)) members[at] = known;
