@@ -3,7 +3,7 @@ import { within } from '../../base/values.js';
 
 const CHUNK = { standard: 100_000, least: 1, most: 500_000 };
 const OVERLAP = { standard: 5, least: 0, most: 50 };
-/** A cut by length goes to the last line end beyond this part of the limit. */
+/** A cut by length goes to the last line end, or else blank, beyond this part of the limit. */
 const EARLIEST_CUT = 0.6;
 
 const TABLE_ROW_RE = /^\s*\|.*\|\s*$/;
@@ -214,8 +214,13 @@ function naiveChunkContent(
   if (start >= content.length) return { content: '', truncated: false, hasMore: false, nextStartChar: null };
   let end = Math.min(start + maxChars, content.length);
   if (end < content.length) {
+    const earliest = start + Math.floor(maxChars * EARLIEST_CUT);
     const lineEnd = content.lastIndexOf('\n', end);
-    if (lineEnd > start + Math.floor(maxChars * EARLIEST_CUT)) end = lineEnd;
+    const blank = content.lastIndexOf(' ', end);
+    if (lineEnd > earliest) end = lineEnd;
+    else if (blank > earliest) end = blank;
+    // A letter of two units, cut in half, would be none.
+    else if (/[\ud800-\udbff]/.test(content[end - 1]!)) end += 1;
   }
   const truncated = end < content.length;
   const piece = content.slice(start, end).trim();

@@ -34,6 +34,10 @@ export function searchPageText(options: SearchOptions): PageSearchResult {
   const { pattern, regex, caseSensitive, contextChars, cssScope, maxResults } = options;
   const failed = (error: string) => ({ error, matches: [], total: 0 });
   const message = (error: unknown) => String((error as Error)?.message || error);
+  /** Those that don't part the words in them from the ones beside them. */
+  const inline = new Set(
+    'a abbr b bdi bdo cite code em font i ins mark q s small span strong sub sup u wbr'.split(' '),
+  );
   const pathOf = (start: Element | null | undefined) => {
     const steps: string[] = [];
     for (let element = start; element?.tagName && element !== document.body; element = element.parentElement) {
@@ -51,10 +55,19 @@ export function searchPageText(options: SearchOptions): PageSearchResult {
     const parts: { start: number; end: number; parent: Element | null }[] = [];
     const texts: string[] = [];
     let length = 0;
-    const walker = document.createTreeWalker(scope, NodeFilter.SHOW_TEXT);
+    let hasGap = false;
+    const walker = document.createTreeWalker(scope, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
     for (let node = walker.nextNode(); node; node = walker.nextNode()) {
       const text = node.nodeValue ?? '';
-      if (!text.trim()) continue;
+      if (!text.trim()) {
+        hasGap ||= text !== '' || (node instanceof Element && !inline.has(node.localName));
+        continue;
+      }
+      if (hasGap && length) {
+        texts.push(' ');
+        length += 1;
+      }
+      hasGap = false;
       parts.push({ start: length, end: length + text.length, parent: node.parentElement });
       texts.push(text);
       length += text.length;
@@ -62,7 +75,8 @@ export function searchPageText(options: SearchOptions): PageSearchResult {
     const whole = texts.join('');
     let expression: RegExp;
     try {
-      const source = regex ? pattern : pattern.replace(/[|\\{}()[\]^$+*?.]/g, '\\$&');
+      // The page's source has line ends where its reader sees blanks.
+      const source = regex ? pattern : pattern.replace(/[|\\{}()[\]^$+*?.]/g, '\\$&').replace(/\s+/g, '\\s+');
       expression = new RegExp(source, caseSensitive ? 'g' : 'gi');
     } catch (error) {
       return failed(`Invalid regex pattern: ${message(error)}`);
@@ -104,6 +118,7 @@ export function findPageElements({ selector, attributes, maxResults, includeText
   const message = (error: unknown) => String((error as Error)?.message || error);
   const cut = (text: string, most: number) => (text.length > most ? `${text.slice(0, most)}...` : text);
   const shownValue = (element: Element, name: string) => {
+    if (name.toLowerCase() === 'value' && element.matches('input[type=password i][value]')) return '***';
     const resolved = name === 'src' || name === 'href' ? (element as unknown as Record<string, unknown>)[name] : '';
     return typeof resolved === 'string' && resolved ? resolved : element.getAttribute(name);
   };

@@ -20,7 +20,7 @@ const ARTICLE = `<title>Pens</title><main>
   <pre>first
   second<i style="display: none">Secret</i></pre>
   <img src="/pen.png" alt="A pen">
-  <div id="host"></div>
+  <div id="host"></div> <input type="password" value="known">
   <section style="content-visibility: auto; contain-intrinsic-size: 100px 20000px; margin-top: 20000px">
     <p>Far below ${LONG}</p>
   </section>
@@ -184,6 +184,9 @@ test('words and elements are found without reading the page', async () => {
   assert.match(found.formatted, /\[1\] \.\.\.the blue one\.\.\. \(in main > p > a > b\)/);
   assert.equal((await search('blue|dark')).total, 1);
   assert.equal((await search('x*', { regex: true, css_scope: 'h1' })).total, 'All   pens'.length + 1);
+  // The words are on two lines of the source, or in two cells without a blank between them.
+  assert.equal((await search('so: go')).total, 1);
+  assert.equal((await search('\\bPrice\\b', { regex: true })).total, 1);
   for (const [params, error] of [
     [{ css_scope: '#nothing' }, 'CSS scope selector not found: #nothing'],
     [{ regex: true }, /^Invalid regex pattern: /],
@@ -196,5 +199,7 @@ test('words and elements are found without reading the page', async () => {
   assert.match((await search('(x+x+)+y', { regex: true })).error, /without an end/);
   const links = await run('findElements', 's', { selector: 'a', attributes: ['href', 'none'], max_results: 1 });
   assert.match(links.formatted, /\[0\] <a> "the blue one" \{href="http.*\/blue"\} \(1 children\)/);
+  const fields = await run('findElements', 's', { selector: 'input', attributes: ['type', 'value'] });
+  assert.match(fields.formatted, /\{type="password", value="\*\*\*"\}/);
   assert.match((await run('findElements', 's', { selector: 'a[' })).error, /^Invalid CSS selector: /);
 });

@@ -50,6 +50,16 @@ test('other texts are cut by length, at a line end when one is near', () => {
     [0, 'abc', 900_000, 0.5].map((maxChars) => chunkContent('x', { maxChars }).maxChars),
     [100_000, 100_000, 500_000, 1],
   );
+  // Neither words nor letters are cut in half.
+  for (const [text, pieces] of [
+    ['one two three', ['one two', 'three']],
+    ['漢字仮名交じり文', ['漢字仮名交じり', '文']],
+    ['123456😀8', ['123456😀', '8']],
+  ] as const) {
+    const first = chunkContent(text, { format: 'text', maxChars: 7 });
+    const rest = chunkContent(text, { format: 'text', startFromChar: first.nextStartChar });
+    assert.deepEqual([first.content, rest.content], pieces);
+  }
   const { content, nextStartChar, totalChunks } = chunkContent('x', { startFromChar: 1 });
   assert.deepEqual([content, nextStartChar, totalChunks], ['', null, 0]);
 });
