@@ -99,10 +99,10 @@ export class TargetManager {
     return this.sessions.has(sessionId) && (this.#loaders.get(sessionId) ?? loaderId) === loaderId;
   }
 
-  /** The loader of a frame's document: the one that it tells now, or the last known one while it is too busy to tell. */
-  documentOf(sessionId: string, told: string | undefined): string | undefined {
-    if (told && !this.#loaders.has(sessionId)) this.#loaders.set(sessionId, told);
-    return told ?? this.#loaders.get(sessionId);
+  /** The loader of a frame's document. What the frame is asked for counts only until it tells of one by itself. */
+  documentOf(sessionId: string, asked?: string): string | undefined {
+    if (asked && !this.#loaders.has(sessionId)) this.#loaders.set(sessionId, asked);
+    return this.#loaders.get(sessionId);
   }
 
   /** Finds one of the tab's own targets by its id or the end of it. */

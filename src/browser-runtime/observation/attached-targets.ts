@@ -19,6 +19,7 @@ import type { FrameMetadata } from './frame-metadata.js';
 
 /** For all looks at one frame together. */
 const FRAME_LIMIT_MS = 10_000;
+const ATTEMPTS = 2;
 
 export interface TargetViewOptions
   extends Partial<
@@ -40,6 +41,11 @@ export interface TargetViews {
   roots: Map<string, SnapshotRoot>;
 }
 
+interface FrameView extends DocumentView {
+  /** Of the document that was seen; unknown when the frame had it before we came. */
+  loaderId: string | undefined;
+}
+
 type Writer<Write extends (...args: never[]) => unknown> = Parameters<Write>;
 
 export const attachedTargetOperations = {
@@ -58,8 +64,8 @@ export const attachedTargetOperations = {
       if (elements.length >= budget) break;
       if (!view) continue;
       const facts = targetFacts(this, targets[at]!, view, frameMetadata);
-      const toldLoader = this._frameForTarget(targets[at]!, frameMetadata)?.loaderId;
-      const frameLoaderId = entry.targetManager.documentOf(facts.sessionId, toldLoader);
+      const asked = this._frameForTarget(targets[at]!, frameMetadata)?.loaderId;
+      const frameLoaderId = view.loaderId ?? entry.targetManager.documentOf(facts.sessionId, asked);
       observations.push(observationOf(facts, view));
       if (view.enhanced) roots.set(facts.sessionId, view.enhanced.root);
       for (const element of view.elements.slice(0, budget - elements.length)) {
@@ -112,23 +118,39 @@ async function viewTarget(
   { sessionId, targetId, target }: AttachedTarget,
   { frameMetadata: _frames, startIndex: _start, ...wanted }: TargetViewOptions,
   maxElements: number,
-): Promise<DocumentView | null> {
-  const { client } = entry;
+): Promise<FrameView | null> {
+  const { client, targetManager } = entry;
   for (const domain of ['Runtime.enable', 'DOM.enable'] as const) {
     client.send(domain, undefined, sessionId).catch(() => {});
   }
+  const look = () =>
+    viewDocument(runtime, entry, {
+      includeSnapshot: true,
+      includeAccessibility: true,
+      includeDomDocument: true,
+      includeJsListeners: true,
+      ...wanted,
+      maxElements,
+      frame: { sessionId, url: target?.url ?? '' },
+    });
+  /** A frame can go on to another document meanwhile, whose elements may have the same ids. */
+  const lookAtOne = async () => {
+    for (let attempt = 1; ; attempt++) {
+      const loaderId = targetManager.documentOf(sessionId);
+      const hasStayed = () => targetManager.documentOf(sessionId) === loaderId;
+      try {
+        const view = await look();
+        if (hasStayed()) return { ...view, loaderId };
+      } catch (error) {
+        if (hasStayed()) throw error;
+      }
+      if (attempt === ATTEMPTS) throw new Error('The frame went on to another document each time');
+    }
+  };
   let timer: NodeJS.Timeout | undefined;
   try {
     return await Promise.race([
-      viewDocument(runtime, entry, {
-        includeSnapshot: true,
-        includeAccessibility: true,
-        includeDomDocument: true,
-        includeJsListeners: true,
-        ...wanted,
-        maxElements,
-        frame: { sessionId, url: target?.url ?? '' },
-      }),
+      lookAtOne(),
       new Promise<never>((_, reject) => {
         const late = new Error(`The frame did not answer within ${FRAME_LIMIT_MS} ms`);
         timer = setTimeout(() => reject(late), FRAME_LIMIT_MS);

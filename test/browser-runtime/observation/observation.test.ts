@@ -114,3 +114,27 @@ test('a frame of another site is known by the document that its own session tell
   await runtime._collectFrameTreeFromSession(entry, { frames, ...own });
   assert.equal(frames.get('F').loaderId, 'document');
 });
+
+test('a frame that goes on while it is looked at shows one document, under the name of that one', async () => {
+  const { runtime, open, pages } = startTabs();
+  const entry: WorkbenchEntry = open('s');
+  await runtime._prepare(entry);
+  const { debugger: page } = pages.get('s')!;
+  const targetInfo = { targetId: 'F', type: 'iframe', url: 'http://other/', parentId: 'P' };
+  page.say('Target.attachedToTarget', { sessionId: 'S', targetInfo });
+  const go = (loaderId: string) => page.say('Page.frameNavigated', { frame: { id: 'F', loaderId } }, 'S');
+  go('old');
+  const shown = ['old', 'new'];
+  entry.client.send = (async (method: string) => {
+    if (method !== 'Runtime.evaluate') return {};
+    const value = { url: 'http://other/', elements: [element({ text: shown.shift()!, backendNodeId: 7 })] };
+    go('new');
+    return { result: { value } };
+  }) as never;
+  const looks = { includeSnapshot: false, includeAccessibility: false, includeJsListeners: false };
+  const seen = await runtime._observeAttachedTargets(entry, { ...looks, includeDomDocument: false, maxElements: 9 });
+  assert.deepEqual(
+    seen.elements.map(({ text, frameLoaderId }) => [text, frameLoaderId]),
+    [['new', 'new']],
+  );
+});
