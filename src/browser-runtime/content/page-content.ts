@@ -1,7 +1,7 @@
 import { callText } from '../../base/page-script.js';
 import { atOnce, inTurns } from '../../base/turns.js';
 import { enhancedSnapshotState, type SnapshotCapture, type SnapshotNode, snapshotCaptureParams } from '../dom/index.js';
-import { hiddenFrames } from '../observation/hidden-frames.js';
+import { unseenFrames } from '../observation/hidden-frames.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 import { type ContentFormat, chunkContent, coerceFormat } from './content-chunks.js';
@@ -95,8 +95,8 @@ async function capturedRoots(runtime: ElectronBrowserRuntime, entry: WorkbenchEn
   // Without the page itself its own script is left, in which no frame speaks.
   if (!trees.get('')?.length) return [];
   const places = frames.map((frame) => ({ ...runtime._frameForTarget(frame, metadata), sessionId: frame.sessionId }));
-  const hidden = hiddenFrames(places, trees);
+  const unseen = unseenFrames(places, trees);
   return ['', ...frames.map(({ sessionId }) => sessionId)].flatMap((session) =>
-    hidden.has(session) ? [] : (trees.get(session) ?? []),
+    unseen.get(session) === 'hidden' ? [] : (trees.get(session) ?? []),
   );
 }

@@ -1,7 +1,7 @@
 import { formatCompoundComponents, normalizedAttributeSourceFor } from './compound-components.js';
 import { compact } from './decoding.js';
 import { wordsInside } from './element-words.js';
-import { isHiddenText } from './layout.js';
+import { isCssHiddenNode, isHiddenText } from './layout.js';
 import { logicalChildrenFor } from './node-tree.js';
 import { isQuorOverlayNode } from './quor-overlay.js';
 import { indexMark, SCROLL_MARK } from './text-lines.js';
@@ -43,7 +43,8 @@ export function compactTextNode(node: SnapshotNode): string {
 /** Whether an element gets a line: what the agent can act on or scroll, frames and pictures. */
 export function compactElementShouldEmit(node: SnapshotNode): boolean {
   if (node.nodeType !== 1) return false;
-  return node.tag === 'svg' || node.interactive || Boolean(node.capabilities?.scrollable) || isFrame(node);
+  if (node.tag === 'svg' || node.interactive) return true;
+  return (Boolean(node.capabilities?.scrollable) || isFrame(node)) && !node.outOfSight && !isCssHiddenNode(node);
 }
 
 /** A scroll container directly inside another one is not called one. */

@@ -39,7 +39,7 @@ export function shouldDisplayNode(node: SnapshotNode | null | undefined): boolea
     return node.interactive && (Boolean(node.capabilities.scrollable) || isEditable(node.attributes));
   if (node.isShadowHost) return true;
   if (node.excludedByParent || node.ignoredByPaintOrder) return false;
-  if (node.interactive || isFrame(node)) return true;
+  if (node.interactive || (isFrame(node) && !node.outOfSight)) return true;
   return STRUCTURAL_TAGS.has(node.tag) && node.visible && Boolean(node.text);
 }
 

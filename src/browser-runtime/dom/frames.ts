@@ -1,8 +1,9 @@
 import { compact } from './decoding.js';
 import { hasInteractionSignal } from './interactive.js';
+import { isHiddenByStyle } from './layout.js';
 import { tenths } from './scroll-info.js';
 import { isFrame, isShadowRoot } from './text-tree.js';
-import type { HiddenElementInfo, SnapshotDocument, SnapshotNode } from './types.js';
+import type { EnhancedSnapshotStats, HiddenElementInfo, SnapshotDocument, SnapshotNode } from './types.js';
 
 const MAX_COLLECTED_HINTS = 50;
 const MAX_HINTS = 10;
@@ -60,6 +61,8 @@ export function markIframeContentVisibility(
     for (const node of ordered) {
       if (isHidden) hide(node);
       else if (within.length) markHidden(node, scrollTop, within);
+      // Its document knows nothing of it.
+      if (isFrame(node) && (isTooSmallFrame(node) || isHiddenByStyle(node))) hide(node);
       if (!node.contentDocument) continue;
       const view: FrameView = { frame: node, height: node.rect?.height ?? 0, hints: [], hidesContent: false };
       views.push(view);
@@ -75,6 +78,28 @@ export function markIframeContentVisibility(
     count += frame.hiddenElementsInfo.length;
   }
   return count;
+}
+
+/** Without any size it still has its border. */
+export function isTooSmallFrame({ rect }: Pick<SnapshotNode, 'rect'>): boolean {
+  return !rect || rect.width < 5 || rect.height < 5;
+}
+
+/** What lies in a covered frame is covered as well, although nothing in its own document lies over it. */
+export function coverContent(
+  documents: readonly SnapshotDocument[],
+  stats: Pick<EnhancedSnapshotStats, 'ignoredByPaintOrderCount'>,
+): void {
+  const covered = new Set<SnapshotNode['contentDocument']>();
+  for (const { root, ordered } of documents) {
+    for (const node of ordered) {
+      if (covered.has(root) && !node.ignoredByPaintOrder) {
+        node.ignoredByPaintOrder = true;
+        stats.ignoredByPaintOrderCount++;
+      }
+      if (node.contentDocument && node.ignoredByPaintOrder) covered.add(node.contentDocument);
+    }
+  }
 }
 
 function hide(node: SnapshotNode): void {

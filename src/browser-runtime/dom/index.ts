@@ -23,6 +23,7 @@ export {
 export { countLines, serializedBackendNodeLineIndexes } from './dom-text.js';
 export { formatElementsText } from './element-lines.js';
 export { buildSnapshotElements, type FlatElementOptions } from './flat-elements.js';
+export { isTooSmallFrame } from './frames.js';
 export { isCssHiddenNode } from './layout.js';
 export { mergedElements } from './merge-elements.js';
 export { logicalChildrenFor } from './node-tree.js';
@@ -41,6 +42,7 @@ export {
   type StitchedDomText,
   stitchTargetFramesIntoDomText,
   targetFrameHeaderAttrs,
+  withoutIndexMarks,
 } from './target-frames.js';
 export { linesInPieces } from './text-lines.js';
 export type * from './types.js';

@@ -152,13 +152,12 @@ export function* applyInteractiveDetection({
   nodes,
   ordered,
 }: Pick<SnapshotDocument, 'nodes' | 'ordered'>): Pieces<void> {
-  const inOverlay = new Uint8Array(nodes.length);
+  const outOfReach = new Uint8Array(nodes.length);
   const inWhole = new Uint8Array(nodes.length);
   for (const [at, node] of ordered.entries()) {
     if (at % 1024 === 1023) yield;
     const { nodeIndex, nodeType, parent } = node;
-    if ((parent && inOverlay[parent.nodeIndex]) || (nodeType === 1 && isQuorOverlayNode(node)))
-      inOverlay[nodeIndex] = 1;
+    if ((parent && outOfReach[parent.nodeIndex]) || (nodeType === 1 && isClosedOff(node))) outOfReach[nodeIndex] = 1;
     if (parent && (inWhole[parent.nodeIndex] || isWhole(parent))) inWhole[nodeIndex] = 1;
   }
   const holdsInteractive = new Uint8Array(nodes.length);
@@ -168,11 +167,16 @@ export function* applyInteractiveDetection({
     const holds =
       holdsInteractive[node.nodeIndex] === 1 ||
       (node.contentDocument !== null && hasInteractiveDescendants({ children: node.contentDocument.children }));
-    if (node.nodeType === 1 && !inOverlay[node.nodeIndex]) {
+    if (node.nodeType === 1 && !outOfReach[node.nodeIndex]) {
       node.interactive = isInteractive(node, { holdsInteractive: holds, isInWhole: inWhole[node.nodeIndex] === 1 });
     }
     if (node.parent && (holds || node.interactive)) holdsInteractive[node.parent.nodeIndex] = 1;
   }
+}
+
+/** A click anywhere in an inert element goes to what lies behind it. */
+function isClosedOff(node: SnapshotNode): boolean {
+  return node.attributes.inert !== undefined || isQuorOverlayNode(node);
 }
 
 function isWhole({ tag, role }: SnapshotNode): boolean {

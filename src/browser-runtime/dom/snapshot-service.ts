@@ -4,7 +4,7 @@ import { compoundComponentsFor } from './compound-components.js';
 import { applyContainmentPruning } from './containment.js';
 import { compactDomText, enhancedDomText } from './dom-text.js';
 import { hasDisplayDescendant, shouldDisplayNode, textOfNode } from './enhanced-text.js';
-import { linkContentDocuments, markIframeContentVisibility, markShadowHosts } from './frames.js';
+import { coverContent, linkContentDocuments, markIframeContentVisibility, markShadowHosts } from './frames.js';
 import { applyInteractiveDetection } from './interactive.js';
 import { buildDocuments, logicalChildrenFor } from './node-tree.js';
 import { applyPaintOrderFiltering } from './paint-order.js';
@@ -68,6 +68,7 @@ export function* enhancedSnapshotState(
   stats.hiddenIframeElementCount = markIframeContentVisibility(topDocuments, builtDocuments);
   yield;
   for (const document of builtDocuments) yield* markDocument(document, stats);
+  if (owned.size) coverContent(builtDocuments, stats);
 
   yield;
   const known = new Set(previousState?.backendNodeIds);

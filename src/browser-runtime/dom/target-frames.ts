@@ -1,6 +1,6 @@
 import { serializedBackendNodeLineIndexes } from './dom-text.js';
 import { formatElementsText } from './element-lines.js';
-import { LINE_INDEX_MARK, quotedFact, textOfLines } from './text-lines.js';
+import { ELEMENT_MARK, LINE_INDEX_MARK, quotedFact, textOfLines } from './text-lines.js';
 import type { ObservedElement, TargetFrameFacts, TargetObservation, TextIndexKind } from './types.js';
 
 const TARGET_SOURCE = 'target-session';
@@ -109,6 +109,13 @@ export function remapTargetFrameText(
     .map((line) =>
       line.replace(LINE_INDEX_MARK, (_mark, before: string, own: string) => before + (indexes.get(own) ?? own)),
     )
+    .join('\n');
+}
+
+export function withoutIndexMarks(text: string): string {
+  return text
+    .split('\n')
+    .map((line) => line.replace(ELEMENT_MARK, '$1'))
     .join('\n');
 }
 

@@ -133,7 +133,10 @@ export async function viewDocument(
         ? null
         : buildSnapshotElements(snapshot, { ...facts, startIndex: elements.length + 1 });
       snapshotStats = (flat ?? enhanced).stats;
-      elements = await merge((flat ?? enhanced).elements, elements);
+      const { seenBackendNodeIds: seen } = enhanced;
+      // What the tree has seen and not listed is hidden, covered or nothing to act on.
+      const missed = flat?.elements.filter(({ backendNodeId }) => !seen.has(Number(backendNodeId)));
+      elements = await merge(missed ?? enhanced.elements, elements);
     } catch (error) {
       errors.snapshot = errorText(error);
     }

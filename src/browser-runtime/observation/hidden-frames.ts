@@ -1,4 +1,4 @@
-import type { SnapshotNode, SnapshotRoot } from '../dom/index.js';
+import { isTooSmallFrame, type SnapshotNode, type SnapshotRoot } from '../dom/index.js';
 
 /** Where a frame of another site stands. */
 export interface FramePlace {
@@ -9,26 +9,33 @@ export interface FramePlace {
 }
 
 /**
- * The frames that nobody sees, such as those that only count visitors: their documents know nothing of it and look as
- * if they were shown. The trees are by session, the page's own under an empty text.
+ * The frames that nobody sees, such as those that only count visitors, and those that lie under something: their documents
+ * know nothing of it and look as if they were shown. By session, as the trees are, the page's own under an empty text.
  */
-export function hiddenFrames(
+export function unseenFrames(
   frames: readonly FramePlace[],
   trees: ReadonlyMap<string, SnapshotRoot | readonly SnapshotNode[]>,
-): Set<string> {
-  if (!frames.length) return new Set();
+): Map<string, 'hidden' | 'covered'> {
+  const unseen = new Map<string, 'hidden' | 'covered'>();
+  if (!frames.length) return unseen;
   const ids = new Set(frames.map(({ frameOwnerBackendNodeId }) => frameOwnerBackendNodeId));
   const owners = new Map(Array.from(trees, ([session, tree]) => [session, findAll(tree, ids)]));
-  const isHidden = ({ sessionId, parentSessionId = '', frameOwnerBackendNodeId: id }: FramePlace): boolean => {
+  const stateOf = ({
+    sessionId,
+    parentSessionId = '',
+    frameOwnerBackendNodeId: id,
+  }: FramePlace): 'hidden' | 'covered' | undefined => {
     const owner = owners.get(parentSessionId)?.get(id);
-    if (owner) {
-      const { visible, outOfSight, rect } = owner;
-      if (!visible || outOfSight || !rect || rect.width <= 1 || rect.height <= 1) return true;
-    }
+    if (owner && (!owner.visible || owner.outOfSight || isTooSmallFrame(owner))) return 'hidden';
     const around = parentSessionId !== sessionId && frames.find((frame) => frame.sessionId === parentSessionId);
-    return around ? isHidden(around) : false;
+    const outer = around ? stateOf(around) : undefined;
+    return outer ?? (owner?.ignoredByPaintOrder ? 'covered' : undefined);
   };
-  return new Set(frames.filter(isHidden).map(({ sessionId }) => sessionId));
+  for (const frame of frames) {
+    const state = stateOf(frame);
+    if (state) unseen.set(frame.sessionId, state);
+  }
+  return unseen;
 }
 
 type Id = FramePlace['frameOwnerBackendNodeId'];

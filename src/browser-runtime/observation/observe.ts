@@ -12,6 +12,7 @@ import {
   type ObservedElement,
   type PaginationInfo,
   paginationOf,
+  withoutIndexMarks,
 } from '../dom/index.js';
 import { EVENT_TYPES } from '../events/event-types.js';
 import * as pipelineLog from '../pipeline-log.js';
@@ -23,7 +24,7 @@ import type { TargetViews } from './attached-targets.js';
 import type { InPageObservation } from './collector.page.js';
 import { type DocumentView, viewDocument } from './document-view.js';
 import type { FrameMetadata } from './frame-metadata.js';
-import { hiddenFrames } from './hidden-frames.js';
+import { unseenFrames } from './hidden-frames.js';
 import type { ObservationLease } from './lease.js';
 import { writeTexts } from './observation-texts.js';
 import { truncationHint, withPrefixLines } from './prefix-lines.js';
@@ -108,12 +109,13 @@ export const observeOperations = {
       frameMetadata,
       isOn('includeTargets') ? lookIntoFrames() : { elements: [], observations: [], roots: new Map() },
     ]);
-    const targets = withoutHidden(inFrames, view.enhanced);
+    const { unseen, targets } = inSight(inFrames, view.enhanced);
 
     const synthetic = syntheticState(entry, documentRevision);
-    const all = [...view.elements, ...targets.elements].slice(0, cap);
+    const elements = [...view.elements, ...targets.elements].slice(0, cap);
     await giveWay();
-    const elements = await inTurns(this._stableSelectorIndexes(synthetic, all));
+    // What nobody sees now keeps its number for later.
+    await inTurns(this._stableSelectorIndexes(synthetic, unseen.length ? [...elements, ...unseen] : elements));
     // It marks the elements that lead to other pages, so it comes before the texts.
     const pagination = paginationOf(
       await inTurns(inParts(elements, (part) => this._detectPagination(part).candidates)),
@@ -233,10 +235,22 @@ function pendingRequests(entry: WorkbenchEntry, params: Params, isOn: (...names:
   return entry.watchdog.pendingNetworkRequests(countFrom(limits, { standard: 20, least: 0 }));
 }
 
-function withoutHidden({ elements, observations, roots }: TargetViews, page: EnhancedSnapshotState | null) {
-  const hidden = hiddenFrames(observations, new Map([...roots, ...(page ? [['', page.root] as const] : [])]));
-  const isShown = ({ sessionId = '' }: { sessionId?: string }) => !hidden.has(sessionId);
-  return { elements: elements.filter(isShown), observations: observations.filter(isShown), roots };
+/** What is covered can still be read, as in the page itself, but not used. */
+function inSight({ elements, observations, roots }: TargetViews, page: EnhancedSnapshotState | null) {
+  const unseen = unseenFrames(observations, new Map([...roots, ...(page ? [['', page.root] as const] : [])]));
+  const shown = observations.flatMap((frame) => {
+    const state = unseen.get(frame.sessionId);
+    if (!state) return frame;
+    const { text, compactText } = frame;
+    return state === 'hidden'
+      ? []
+      : { ...frame, text: withoutIndexMarks(text), compactText: withoutIndexMarks(compactText) };
+  });
+  const isUnseen = ({ sessionId = '' }: ObservedElement) => unseen.has(sessionId);
+  return {
+    targets: { elements: elements.filter((element) => !isUnseen(element)), observations: shown, roots },
+    unseen: elements.filter(isUnseen),
+  };
 }
 
 /** A copy: only what is published may change the tab's own. */

@@ -20,6 +20,7 @@ describe('interactive elements', () => {
     [true, 'button', { disabled: '' }],
     [false, 'button', { hidden: '' }],
     [false, 'button', { 'aria-hidden': 'true' }],
+    [false, 'button', { inert: '' }],
     [true, 'button', { 'aria-hidden': 'TRUE' }],
     [false, 'button', {}, { box: null }],
     [false, 'button', {}, { styles: { opacity: '0.0' } }],
@@ -303,6 +304,25 @@ describe('what other elements hide', () => {
     const at = (left: number) => element('button', { attributes: { id: `${left}` }, box: [left, 0, 50, 20] });
     const page = element('html', { attributes: { dir: 'rtl' } }, element('body', {}, at(-500), at(0), at(1500)));
     assert.deepEqual(indexed(element('#document', { box: [0, 0, 1000, 600] }, page)), ['-500', '0']);
+  });
+
+  it('what a frame holds can be seen and used as far as the frame can', () => {
+    const sheet = element('p', { box: [0, 0, 999, 999], paint: 5, styles: { 'background-color': 'white' } });
+    const cases: [what: string, facts: Partial<PageNode>, others: PageNode[], indexes: number, isRead: boolean][] = [
+      ['shown', {}, [], 2, true],
+      ['hidden', { styles: { visibility: 'hidden' } }, [], 0, false],
+      ['transparent', { styles: { opacity: '0' } }, [], 0, false],
+      ['nothing but its border', { box: [0, 0, 4, 4] }, [], 0, false],
+      ['covered', {}, [sheet], 0, true],
+    ];
+    for (const [what, facts, others, indexes, isRead] of cases) {
+      const frame = element('iframe', { content: 1, box: [0, 0, 300, 200], ...facts });
+      const button = element('button', { box: [0, 0, 80, 20] }, { tag: '#text', text: 'Pay' });
+      const { elements, compactText } = buildEnhancedSnapshotState(captureOf([frame, ...others], [button]));
+      assert.equal(elements.length, indexes, what);
+      assert.equal(compactText.includes('Pay'), isRead, what);
+      assert.equal(compactText.includes('iframe'), isRead, what);
+    }
   });
 
   it("what lies outside an iframe's viewport is told on the iframe, for outer and inner frames", () => {

@@ -72,6 +72,7 @@ before(async () => {
       isDrawn();
       response.end();
     },
+    '/asks': `${frame('pay', '/third', 'b.localhost')}<dialog id="ask">Sure?<button>Yes</button></dialog>`,
     '/hung': `<button>Here</button>${frame('stuck', '/stuck', 'e.localhost')}`,
     '/stuck': '<button>Never</button><script>onload = () => { for (;;); }</script>',
   });
@@ -152,6 +153,22 @@ test('a frame that goes to another site gives none of its old numbers to what is
   await client.send('Runtime.evaluate', { expression, awaitPromise: true });
   const { text } = await observe();
   assert.ok(indexOf(text, 'Four') > 0 && !old.includes(indexOf(text, 'Four')), text);
+});
+
+test('what a dialog covers in a frame can be read but not used, and has its number again afterwards', async () => {
+  const observe = await open('asks', '/asks');
+  const { client } = agent.runtime.workbenches.get('asks')!;
+  const numbers = [];
+  for (const expression of ['0', 'ask.showModal()', 'ask.close()']) {
+    await client.send('Runtime.evaluate', { expression });
+    const { text, elements } = await observe({ domFormat: 'compact' });
+    assert.match(text, /Three/);
+    const index = Number(text.match(/\[(\d+)\]<button \/>\n\t*Three/)?.[1]);
+    assert.equal(elements.filter((each: { index: number }) => each.index === index).length, index ? 1 : 0);
+    numbers.push(index);
+  }
+  const [before, covered, after] = numbers;
+  assert.ok(before && !covered && after === before, `${numbers}`);
 });
 
 test('a frame that never answers costs only itself', async () => {
