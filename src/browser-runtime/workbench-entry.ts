@@ -53,6 +53,8 @@ export interface WorkbenchEntry {
   lastCaptchaSignature?: string | null;
   lastCaptchaDocumentRevision?: number | null;
   captchaWatchActive?: boolean;
+  /** Sessions of the frames of other sites that hold the test. */
+  captchaFrames?: string[];
 
   /** What the last observation leaves to the next one of the same document. */
   domState?: DomState | null;

@@ -3,47 +3,14 @@ import { isRecord } from '../../base/values.js';
 import type { ObservedElement } from '../dom/index.js';
 import { EVENT_TYPES } from '../events/event-types.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
-import type { CaptchaMatch, CaptchaState, WorkbenchEntry } from '../workbench-entry.js';
-import { buildObserveExpression } from './collector.js';
+import type { CaptchaState, WorkbenchEntry } from '../workbench-entry.js';
+import { probeFrames, probePage } from './captcha-probe.js';
+import { findMatches, type SeenPage, saysPassed } from './captcha-words.js';
 
 const WATCH_MS = 1500;
 const LONGEST_WATCH_MS = 300_000;
-const POLL_LIMIT_MS = 20_000;
-const MOST_POLLED_ELEMENTS = 300;
-const MOST_ELEMENTS = 500;
-const READ_OF_TEXT = 240;
 const MOST_MATCHES = 10;
 const MATCHES_IN_SIGNATURE = 8;
-
-/** What only a person can do comes first: a text that speaks of both is of that kind. */
-const PATTERNS: readonly [name: string, kind: CaptchaMatch['kind'], expression: RegExp][] = [
-  ['recaptcha', 'behavioral', /recaptcha/i],
-  ['hcaptcha', 'behavioral', /hcaptcha/i],
-  ['turnstile', 'behavioral', /turnstile|challenges\.cloudflare\.com/i],
-  [
-    'human-verification',
-    'behavioral',
-    /verify you are human|human verification|are you a human|security check|checking your browser|人机验证|人機驗證/i,
-  ],
-  ['geetest', 'behavioral', /geetest|滑块验证|拖动滑块|拖拽滑块/i],
-  ['captcha', 'transcribable', /\bcaptcha\b/i],
-  ['verification-code', 'transcribable', /验证码|驗證碼|图形验证|圖形驗證|安全验证|安全驗證/],
-];
-
-const PASSED = [
-  /(?:验证|驗證|校验|校驗)(?:已经|已經|已)?(?:通过|通過|成功|完成)(?!后|後|才|即可|会|會|将|將)/,
-  /\b(?:verification|captcha|challenge)\s+(?:passed|completed?|successful|succeeded)\b/i,
-  /\bsuccessfully\s+verified\b|\byou(?:'re| are)\s+verified\b/i,
-];
-
-/** What an observation has seen of the page. */
-interface SeenPage {
-  url?: unknown;
-  title?: unknown;
-  pageText?: unknown;
-  documentRevision?: unknown;
-  document_revision?: unknown;
-}
 
 export const captchaOperations = {
   /** Recognises what tests for a person, and tells once of each test and of its end. Null when there is none. */
@@ -66,7 +33,7 @@ export const captchaOperations = {
 
     const matches = findMatches(page, elements, (element) => this._haystackForElement(element));
     const kind = matches.some((match) => match.kind === 'behavioral') ? 'behavioral' : 'transcribable';
-    const hasPassed = kind === 'behavioral' && PASSED.some((phrase) => phrase.test(compact(page.pageText)));
+    const hasPassed = kind === 'behavioral' && saysPassed(page);
     if (!matches.length || hasPassed) {
       if (before) tellCleared();
       Object.assign(entry, { lastCaptchaSignature: null, lastCaptchaDocumentRevision: null });
@@ -97,6 +64,9 @@ export const captchaOperations = {
       requiresUserInput: kind === 'behavioral',
     };
     entry.captchaState = state;
+    const places = new Set(matches.map(({ index }) => index));
+    const frames = elements.filter(({ index, sessionId }) => sessionId && places.has(index));
+    entry.captchaFrames = [...new Set(frames.map(({ sessionId }) => sessionId!))];
     if (kind === 'behavioral') this._armCaptchaClearWatch(entry);
     if (isNews && (emitDetected || isNewDocument)) {
       tell(EVENT_TYPES.CAPTCHA_DETECTED, state);
@@ -111,17 +81,14 @@ export const captchaOperations = {
     if (this.workbenches.get(entry.id) !== entry || !stands()) return entry.captchaState;
     const { challengeId } = entry.captchaState;
     const lease = this._observationLease(entry);
-    const expression = buildObserveExpression({ maxElements: MOST_POLLED_ELEMENTS, publishSelectorMap: false });
-    const request = { expression, returnByValue: true, awaitPromise: true };
-    const { result } = await entry.client.send('Runtime.evaluate', request, undefined, POLL_LIMIT_MS);
-    const page: unknown = result?.value;
+    const frames = entry.captchaFrames ?? [];
+    const [page, inFrames] = await Promise.all([probePage(entry), probeFrames(this, entry, frames)]);
     // Another observation or document may have come meanwhile, and knows better.
     const isCurrent = stands() && (!challengeId || entry.captchaState.challengeId === challengeId);
     if (!isRecord(page) || !this._observationLeaseMatches(entry, lease) || !isCurrent) return entry.captchaState;
-    const elements = Array.isArray(page.elements) ? (page.elements as ObservedElement[]) : [];
-    this._detectCaptcha(entry, { ...page, documentRevision: lease.documentRevision }, elements, {
-      emitDetected: false,
-    });
+    const own = Array.isArray(page.elements) ? (page.elements as ObservedElement[]) : [];
+    const seen = { ...page, documentRevision: lease.documentRevision };
+    this._detectCaptcha(entry, seen, [...own, ...inFrames], { emitDetected: false });
     return entry.captchaState;
   },
 
@@ -146,30 +113,6 @@ export const captchaOperations = {
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 
 export type CaptchaOperations = typeof captchaOperations;
-
-function compact(value: unknown): string {
-  return textOf(value).replace(/\s+/g, ' ').trim().slice(0, READ_OF_TEXT);
-}
-
-function findMatches(
-  page: SeenPage,
-  elements: readonly ObservedElement[],
-  read: (element: ObservedElement) => string,
-): CaptchaMatch[] {
-  const matchOf = (source: CaptchaMatch['source'], value: unknown, element?: ObservedElement): CaptchaMatch[] => {
-    const text = compact(value);
-    const found = text && PATTERNS.find(([, , expression]) => expression.test(text));
-    if (!found) return [];
-    const [pattern, kind] = found;
-    return [{ source, pattern, kind, text, ...(element && { index: element.index, tag: element.tag || '' }) }];
-  };
-  return [
-    ...matchOf('url', page.url),
-    ...matchOf('title', page.title),
-    ...matchOf('pageText', page.pageText),
-    ...elements.slice(0, MOST_ELEMENTS).flatMap((element) => matchOf('element', read(element), element)),
-  ];
-}
 
 function newChallengeId(runtime: ElectronBrowserRuntime): string {
   runtime.captchaChallengeSequence = Math.max(Number(runtime.captchaChallengeSequence) || 0, 0) + 1;
