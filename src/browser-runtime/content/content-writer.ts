@@ -21,6 +21,8 @@ export interface ContentReader<Node> {
   shadowMode(node: Node): 'open' | 'closed' | null;
   /** How the page shows the element; empty when nothing tells. */
   display(element: Node): string;
+  /** What stands before a list's item, as in "4."; null when nothing tells. */
+  mark(item: Node): string | null;
   /** Words that are safe between the bars of a table. */
   cell(words: string): string;
   /** Where a link or a picture comes from, in full. */
@@ -126,6 +128,12 @@ export function contentWriter<Node>(
     return steps % 64 === 0;
   };
 
+  /** Without a sign it would be read as further digits. */
+  const isPower = (node: Node) => {
+    const [text, more] = isTag(node, 'sup') ? reader.children(node) : [];
+    return text && !more && reader.kind(text) === 'text' && /^\s*[-−+]?(?:\d+|[a-z])\s*$/i.test(reader.text(text));
+  };
+
   /** What the text nodes say, with a gap wherever the page has one. */
   function* textIn(top: Node, read: (node: Node) => string, gap: string): Written {
     const parts: string[] = [];
@@ -144,6 +152,7 @@ export function contentWriter<Node>(
       else if (node === null || !isElement(node) || !isLeftOut(node)) {
         const isApart = node === null || standsApart(node);
         if (isApart && last !== gap) add(gap);
+        if (node !== null && isPower(node)) add('^');
         if (node === null) continue;
         if (isApart) open.push(null);
         const children = reader.children(node);
@@ -260,7 +269,11 @@ export function contentWriter<Node>(
     }
     return item;
   };
-  const inline = (text: string) => normalise(text).replace(/\n+/g, ' ').trim();
+  const inline = (text: string) =>
+    normalise(text)
+      .replace(/```\n(.*)\n```/g, '`$1`')
+      .replace(/\n+/g, ' ')
+      .trim();
   /** Blanks at the ends belong to the sentence, not to what is marked in it. */
   const within = (text: string, written: string) => {
     if (!written) return text && ' ';
@@ -303,7 +316,7 @@ export function contentWriter<Node>(
       const words = inline(text);
       return within(text, words && mark + words + mark);
     }
-    if (!blocks.has(tag)) return text;
+    if (!blocks.has(tag)) return isPower(node) ? `^${text}` : text;
     const block = normalise(text);
     return block && `${block}\n\n`;
   }
@@ -315,14 +328,10 @@ export function contentWriter<Node>(
     return address && !isInlinePicture(address) ? `![${name || 'image'}](${address})` : name || 'image';
   };
 
-  const numberOf = (element: Node, name: string, other: number) => {
-    const value = attribute(element, name);
-    return /^\s*-?\d+\s*$/.test(value) ? Number(value) : other;
-  };
   function* listMarkdown(list: Node, depth: number): Written {
     const isList = (node: Node) => isTag(node, 'ul', 'ol');
     let text = '\n';
-    let next = numberOf(list, 'start', 1);
+    let number = 0;
     for (const item of childrenOf(list).filter(isElement)) {
       if (!isTag(item, 'li')) {
         text += yield* markdown(item, depth);
@@ -336,9 +345,9 @@ export function contentWriter<Node>(
       for (const part of parts.filter(isList)) nested += (yield* markdown(part, depth + 1)).replace(/^\n+/, '');
       // A capture doesn't always tell what is hidden, but then there are no words.
       if (!words && !nested) continue;
-      const number = numberOf(item, 'value', next);
-      next = number + 1;
-      const mark = isTag(list, 'ol') ? `${number}. ` : '- ';
+      const shown = reader.mark(item);
+      number = Number.parseInt(shown ?? '', 10) || number + 1;
+      const mark = isTag(list, 'ol') && shown !== '' ? `${number}. ` : '- ';
       text += `${'  '.repeat(depth)}${mark}${words}\n${nested}`;
     }
     return `${text}\n`;

@@ -51,6 +51,10 @@ export function extractPageContent(
     },
     shadowMode: (node) => (node instanceof ShadowRoot ? 'open' : null),
     display: (element) => getComputedStyle(element as Element).display,
+    mark: (item) => {
+      const { display, listStyleType } = getComputedStyle(item as Element);
+      return display === 'list-item' && listStyleType !== 'none' ? null : '';
+    },
     cell: (words) => words.replace(/\|/g, '\\|'),
     address: (element, attribute) => {
       const resolved: unknown = (element as HTMLAnchorElement & HTMLImageElement)[attribute];

@@ -8,7 +8,9 @@ import type { PageContentResult } from './page-content.js';
 type ContentNode = SnapshotNode | SnapshotDocumentRoot;
 
 const BOXLESS = new Set(
-  'area base br col colgroup head html input link meta optgroup option param source title track wbr'.split(' '),
+  'annotation area base br col colgroup head html input link meta optgroup option param source title track wbr'.split(
+    ' ',
+  ),
 );
 
 export interface SnapshotContentOptions {
@@ -57,7 +59,7 @@ const snapshotReader: ContentReader<ContentNode> = {
   isHidden,
   text: textOf,
   rawText: rawTextOf,
-  children: logicalChildrenFor,
+  children: wordsOfFormula,
   content: logicalChildrenFor,
   shadowMode: (node) => {
     if (!('shadowRootType' in node) || !node.shadowRootType) return null;
@@ -66,6 +68,10 @@ const snapshotReader: ContentReader<ContentNode> = {
     return node.shadowRootType.toLowerCase() === 'closed' ? 'closed' : 'open';
   },
   display: (node) => ('computedStyles' in node && node.computedStyles.display) || '',
+  mark: (item) => {
+    if (!hasBox(item as SnapshotNode)) return null;
+    return (item as SnapshotNode).children.find(({ tag }) => tag === '::marker')?.text ?? '';
+  },
   cell: (words) => words.replace(/\\/g, '\\\\').replace(/\|/g, '\\|'),
   address: (element, attribute) => resolved(element as SnapshotNode, attribute),
   plainAddress: (link) => resolved(link as SnapshotNode, 'href'),
@@ -106,7 +112,17 @@ function textOf(node: ContentNode): string {
 }
 
 function isShown(node: SnapshotNode): boolean {
-  return node.text !== '' || !node.rawText.trim() || isNotLaidOut(node);
+  return node.text !== '' || !node.rawText.trim() || isNotLaidOut(node) || node.parent?.tag === 'annotation';
+}
+
+/** A formula's signs alone don't tell a fraction from a product, but many pages have its source beside them. */
+function wordsOfFormula(node: ContentNode): readonly SnapshotNode[] {
+  const children = logicalChildrenFor(node);
+  if (node.tag !== 'semantics') return children;
+  const source = children.filter(
+    ({ tag, attributes }) => tag === 'annotation' && /tex/i.test(attributes.encoding ?? ''),
+  );
+  return source.length ? source : children.filter(({ tag }) => tag !== 'annotation');
 }
 
 /** Chromium leaves out what lies far below in long pages that allow it. Only then has a text no words but a value. */

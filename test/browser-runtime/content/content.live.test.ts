@@ -52,7 +52,17 @@ const PIECES: [html: string, lines: string[]][] = [
     ['More'],
   ],
   ['<div style="display: contents"><p>Here</div>', ['Here']],
-  ['<ol start="4"><li>Four<li value="7">Seven<li>Eight</ol>', ['4. Four', '7. Seven', '8. Eight']],
+  [
+    '<ol start="4"><li>Four<li value="7">Seven</ol><ol reversed><li>B<li>A</ol>',
+    ['4. Four', '7. Seven', '2. B', '1. A'],
+  ],
+  ['<ol style="list-style: none"><li>Home</ol>', ['- Home']],
+  [
+    '<p>2<sup>31</sup>, the 1<sup>st</sup>, <math><semantics><mfrac><mi>a</mi><mn>2</mn></mfrac>' +
+      '<annotation encoding="application/x-tex">\\frac a2</annotation></semantics></math>',
+    ['2^31, the 1st, \\frac a2'],
+  ],
+  ['<h2>Pens <pre>1.2</pre></h2>', ['## Pens `1.2`']],
   [
     '<ul><li>Out<div><ul><li>In<div><ul><li>Inmost</ul></div></ul></div><table><tr><td>Cell</table>after</ul>',
     ['- Out', '  - In', '    - Inmost', '| Cell |', 'after'],
