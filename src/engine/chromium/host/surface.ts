@@ -13,6 +13,9 @@ export const UNSEEN_VIEW: ViewStyle = {
 
 /** The window's own zoom must not move or resize the views in it. */
 const inWindow = (pixels: number) => `calc(${pixels}px / var(--zoom, 1))`;
+/** Chromium draws nothing of a page that lies outside the window as a whole, so a pixel of it stays inside. */
+const atEdge = (start: number, size: number, room: string) =>
+  `clamp(1px - ${inWindow(size)}, ${inWindow(start)}, ${room} - 1px)`;
 
 /**
  * Where and whether a page is seen in its window. A page that is hidden but must go on at full rate lies under the
@@ -33,7 +36,9 @@ export class Surface {
   isNew = true;
 
   get shown(): boolean {
-    return this.visible && this.level !== null && !this.isEmpty;
+    const { x, y, width, height } = this.bounds;
+    const isInWindow = this.fills || (x + width > 0 && y + height > 0);
+    return this.visible && this.level !== null && !this.isEmpty && isInWindow;
   }
 
   get isEmpty(): boolean {
@@ -42,15 +47,21 @@ export class Surface {
 
   get style(): ViewStyle {
     const { x, y, width, height } = this.bounds;
+    const isNeeded = !this.throttled || this.captures > 0 || this.isNew;
+    let corner = { left: '0', top: '0' };
+    if (this.shown && !this.fills) {
+      corner = isNeeded
+        ? { left: atEdge(x, width, '100vw'), top: atEdge(y, height, '100vh') }
+        : { left: inWindow(x), top: inWindow(y) };
+    }
     // A page without a size is laid out for the whole window, but not seen.
-    const place =
-      this.fills || this.isEmpty
-        ? { left: '0', top: '0', width: '100%', height: '100%' }
-        : { left: inWindow(x), top: inWindow(y), width: inWindow(width), height: inWindow(height) };
+    const isWhole = this.fills || this.isEmpty;
+    const size = isWhole ? { width: '100%', height: '100%' } : { width: inWindow(width), height: inWindow(height) };
     return {
-      ...place,
+      ...corner,
+      ...size,
       zIndex: this.shown ? String(this.level) : '-1',
-      display: this.shown || !this.throttled || this.captures || this.isNew ? 'block' : 'none',
+      display: this.shown || isNeeded ? 'block' : 'none',
       clipPath: this.radius ? `inset(0 round ${this.radius}px)` : 'none',
     };
   }

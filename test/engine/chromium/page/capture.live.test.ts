@@ -42,6 +42,30 @@ test('pictures show what the user sees, in the size and format that were asked f
   page.close();
 });
 
+test('a view that lies outside the window is drawn all the same', async () => {
+  for (const [x, y] of [
+    [5000, 10],
+    [-5000, -5000],
+    [10, -200],
+  ] as const) {
+    const { page, view } = addView(engine, window, [x, y, 300, 200]);
+    await load(page, PAGE);
+    page.debugger.attach('1.3');
+    for (const isShown of [true, false]) {
+      view.setVisible(isShown);
+      const { width, height, bytes } = await page.capturePage();
+      const ends = await colorsAt(window.webContents, bytes, [
+        [1, 1],
+        [598, 398],
+      ]);
+      assert.deepEqual([width, height, ...ends], [600, 400, 'ff0000', '0000ff'], `${x} ${y} ${isShown}`);
+      const { data } = (await page.debugger.sendCommand('Page.captureScreenshot')) as { data: string };
+      assert.equal(Buffer.from(data, 'base64').readUInt32BE(16), 600);
+    }
+    page.close();
+  }
+});
+
 test("a client's pictures show any part of a page, and the whole of it, whatever its zoom", async () => {
   const { page } = addView(engine, window, [0, 0, 800, 600]);
   await load(page, PAGE);
