@@ -21,6 +21,8 @@ const ELEMENTS = { standard: 50, least: 1, most: 500 };
 const LONGEST_SHOWN_TEXT = 120;
 /** Some expressions would search a text for years, and the page would hang as long. */
 const QUERY_LIMIT_MS = 5000;
+/** A page that answers nothing for so long hangs. */
+const ANSWER_LIMIT_MS = 20_000;
 
 export function searchPageExpression(options: Partial<SearchOptions>): string {
   const { pattern, regex, caseSensitive, contextChars, cssScope, maxResults } = options;
@@ -93,7 +95,8 @@ export const pageQueryOperations = {
     const entry = this.getWorkbench(id);
     await this._prepare(entry);
     this._assertEntryDecisionToken(entry, params, 'searchPage');
-    await entry.client.send('Runtime.enable');
+    // Not awaited: it stands before the search, and a page that hangs answers neither.
+    entry.client.send('Runtime.enable').catch(() => {});
     const { pattern } = params;
     const contextChars = countFrom(params.context_chars ?? params.contextChars, CONTEXT);
     const maxResults = countFrom(params.max_results ?? params.maxResults, MATCHES);
@@ -135,10 +138,11 @@ async function evaluate({ client }: WorkbenchEntry, expression: string): Promise
   const request = { expression, returnByValue: true, awaitPromise: true, timeout: QUERY_LIMIT_MS };
   const start = performance.now();
   try {
-    return (await client.send('Runtime.evaluate', request)).result?.value;
+    return (await client.send('Runtime.evaluate', request, undefined, ANSWER_LIMIT_MS)).result?.value;
   } catch (error) {
     // Chromium doesn't say that it was the limit.
-    if (performance.now() - start < QUERY_LIMIT_MS) throw error;
+    const hangs = (error as { code?: unknown })?.code === 'CDP_COMMAND_TIMEOUT';
+    if (hangs || performance.now() - start < QUERY_LIMIT_MS) throw error;
     return { error: `The page was searched for ${QUERY_LIMIT_MS / 1000} seconds without an end`, total: 0 };
   }
 }
