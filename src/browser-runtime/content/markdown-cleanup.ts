@@ -17,13 +17,22 @@ export function preprocessMarkdownContent(content: unknown): CleanMarkdown {
       return false;
     }
   };
+  const cleanWords = (text: string) =>
+    text
+      // What is short is an example of a documentation, which has it in the middle of a sentence.
+      .replace(/`\{(?:"[^"]*"|\w+)\s*:[^`]*\}`/g, (code) => (code.length > 100 || code.includes('"$type"') ? '' : code))
+      .replace(/\{"\$type":[^}]{100,}\}/g, '')
+      .replace(/\{"[^"]{5,}":\{[^}]{100,}\}/g, '')
+      .split('\n')
+      .filter((line) => !isData(line.trim()))
+      .join('\n');
   const clean = given
-    // Only what has a key: documentation speaks of `{name}` and the like.
-    .replace(/`\{(?:"[^"]*"|\w+)\s*:[\s\S]*?\}`/g, '')
-    .replace(/\{"\$type":[^}]{100,}\}/g, '')
-    .replace(/\{"[^"]{5,}":\{[^}]{100,}\}/g, '')
+    // Blocks of code are there to be read, and whole pages of data are such a block.
+    .split(/^(```\n[\s\S]*?\n```)$/m)
+    .map((part, at) => (at % 2 ? part : cleanWords(part)))
+    .join('')
     .split('\n')
-    .filter((line) => line.trim() !== '' && !isData(line.trim()))
+    .filter((line) => line.trim() !== '')
     .join('\n')
     .trim();
   return { content: clean, filteredCharsRemoved: given.length - clean.length };

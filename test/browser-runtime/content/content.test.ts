@@ -67,11 +67,11 @@ test('other texts are cut by length, at a line end when one is near', () => {
 test('what applications keep among their words is taken out of them', () => {
   const data = JSON.stringify({ payload: 'x'.repeat(120) });
   const link = `[${'label '.repeat(30)}](http://site/${'%20'.repeat(60)})`;
-  const given = ['# Title', '', `\`{"$type":"x"}\`State`, data, `[${data}]`, link, '{not data}', 'Say `{name}`.'].join(
-    '\n',
-  );
+  const noise = `\`{"$type":"x"}\``;
+  const kept = [link, '{not data}', 'Say `{name}`, `{id: 1}` or `{open:`.', 'And `}`.', '```', data, '```'];
+  const given = ['# Title', '', `${noise}State`, data, `[${data}]`, `A\`${data}\``, ...kept].join('\n');
   const { content, filteredCharsRemoved } = preprocessMarkdownContent(given);
-  assert.deepEqual(content.split('\n'), ['# Title', 'State', link, '{not data}', 'Say `{name}`.']);
+  assert.deepEqual(content.split('\n'), ['# Title', 'State', 'A', ...kept]);
   assert.equal(filteredCharsRemoved, given.length - content.length);
 });
 
