@@ -34,10 +34,8 @@ export function searchPageText(options: SearchOptions): PageSearchResult {
   const { pattern, regex, caseSensitive, contextChars, cssScope, maxResults } = options;
   const failed = (error: string) => ({ error, matches: [], total: 0 });
   const message = (error: unknown) => String((error as Error)?.message || error);
-  /** Those that don't part the words in them from the ones beside them. */
-  const inline = new Set(
-    'a abbr b bdi bdo cite code em font i ins mark q s small span strong sub sup u wbr'.split(' '),
-  );
+  const standsApart = (element: Element) =>
+    element.localName === 'br' || !/^(?:inline|contents|ruby)/.test(getComputedStyle(element).display);
   const pathOf = (start: Element | null | undefined) => {
     const steps: string[] = [];
     for (let element = start; element?.tagName && element !== document.body; element = element.parentElement) {
@@ -60,7 +58,7 @@ export function searchPageText(options: SearchOptions): PageSearchResult {
     for (let node = walker.nextNode(); node; node = walker.nextNode()) {
       const text = node.nodeValue ?? '';
       if (!text.trim()) {
-        hasGap ||= text !== '' || (node instanceof Element && !inline.has(node.localName));
+        hasGap ||= text !== '' || (node instanceof Element && standsApart(node));
         continue;
       }
       if (hasGap && length) {
