@@ -315,8 +315,9 @@ export class NavigationEvents {
 
   #movedWithin(frameId: string, url: string): void {
     const isMainFrame = frameId === this.#mainFrame;
-    this.#refresh(isMainFrame ? url : this.#navigation.url, () => {
-      this.#navigation.moved(url, isMainFrame);
+    this.#refresh(isMainFrame && url ? url : this.#navigation.url, () => {
+      // One that is too long isn't told.
+      this.#navigation.moved(url || this.#navigation.url, isMainFrame);
       if (isMainFrame) this.#navigation.endJump();
     });
   }

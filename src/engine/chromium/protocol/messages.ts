@@ -21,6 +21,10 @@ const SAID =
 /** Longer ones are not read, in bytes. */
 const LONGEST_SAID = 16 * 2 ** 20;
 const REQUEST = /^\{"method":"(?:Fetch\.requestPaused|Network\.requestWillBeSent)"/;
+/** An address longer than 2 MB exists only within its page: Chromium itself goes nowhere, and stays with the one before. */
+const LONGEST_MOVE = 3 * 2 ** 20;
+const PLAN = /^\{"method":"Page\.frame(?:Scheduled|Requested)Navigation"/;
+const MOVE = /^\{"method":"Page\.navigatedWithinDocument"/;
 
 export interface Message {
   id?: number;
@@ -50,7 +54,7 @@ export class MessageReader {
       start = end + 1;
       const size = sizeOf(parts);
       const head = size > LARGE_ANSWER ? Buffer.concat(parts, 100).toString('latin1') : '';
-      if (size > LONGEST_SAID && SAID.test(head)) continue;
+      if ((size > LONGEST_SAID && SAID.test(head)) || (size > LONGEST_MOVE && PLAN.test(head))) continue;
       const id = ANSWER.exec(head)?.[1];
       if (id) this.#takeAnswer(Number(id), parts);
       else {
@@ -95,13 +99,19 @@ function sizeOf(parts: Buffer[]): number {
 }
 
 function parse(bytes: Buffer): Message | null {
-  const isRequest = bytes.length > LARGE && REQUEST.test(bytes.toString('latin1', 0, 100));
-  const read = isRequest ? BODIES.reduce(withoutBodies, bytes) : bytes;
+  const read = unreadIn(bytes).reduce(without, bytes);
   return read.length <= constants.MAX_STRING_LENGTH ? (JSON.parse(read.toString('utf8')) as Message) : null;
 }
 
+/** The texts in a large message that nobody needs. */
+function unreadIn(bytes: Buffer): string[] {
+  const head = bytes.length > LARGE ? bytes.toString('latin1', 0, 100) : '';
+  if (REQUEST.test(head)) return BODIES;
+  return bytes.length > LONGEST_MOVE && MOVE.test(head) ? ['"url":"'] : [];
+}
+
 /** Empties them. A quote inside a text is escaped, so what is found here is never part of one. */
-function withoutBodies(bytes: Buffer, name: string): Buffer {
+function without(bytes: Buffer, name: string): Buffer {
   const kept: Buffer[] = [];
   let from = 0;
   for (let at = bytes.indexOf(name); at !== -1; at = bytes.indexOf(name, from)) {

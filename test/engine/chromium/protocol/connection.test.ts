@@ -81,6 +81,19 @@ test('what a page says at great length is not read', () => {
   assert.deepEqual(heard, [0]);
 });
 
+test('an address that is too long for Chromium itself is not read', () => {
+  const { connection, say } = connect();
+  const heard: number[] = [];
+  connection.root.on('Page.frameRequestedNavigation', ({ url }) => heard.push(url.length));
+  connection.root.on('Page.navigatedWithinDocument', ({ url }) => heard.push(url.length));
+  for (const length of [2, 4]) {
+    const params = { frameId: 'a', url: 'x'.repeat(length * 2 ** 20) };
+    for (const method of ['frameRequestedNavigation', 'navigatedWithinDocument'])
+      say({ method: `Page.${method}`, params });
+  }
+  assert.deepEqual(heard, [2 ** 21, 2 ** 21, 0]);
+});
+
 test('failures that nobody waits for are logged, but for those of a target that has gone', async () => {
   const { connection, logged, say, sent } = connect();
   connection.root.post('Page.enable');
