@@ -12,6 +12,7 @@ import type { KnownFrames, RequestingPage } from '../partition/known-frames.js';
 import { FILES_HOST } from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { callText, evaluate, OWN_WORLD } from '../protocol/page-script.js';
+import type { ForgottenFrames } from './forgotten-frames.js';
 import { countFramesInView } from './joined-picture.page.js';
 import { nextFrameDrawn } from './painting.page.js';
 import { pageWorld, stayWhenCallingPrograms, type WorldReport } from './world.page.js';
@@ -29,6 +30,7 @@ const ATTACH_FRAMES = {
 export interface FramesOptions {
   connection: Connection;
   known: KnownFrames;
+  forgotten: ForgottenFrames;
   page: RequestingPage;
   /** `session` and `contextId` lead back to the frame that reports. */
   hear(report: WorldReport, session: ProtocolSession, contextId: number): void;
@@ -61,7 +63,7 @@ export class Frames {
 
   /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
   enter(session: ProtocolSession): Promise<unknown> {
-    const { connection, known, page, hear, install, entrance, isWindows } = this.#options;
+    const { connection, known, forgotten, page, hear, install, entrance, isWindows } = this.#options;
     if (!this.#children.has(session)) this.#sessions.set('', session);
     session.on('Page.frameAttached', (event) => {
       if (!entrance.isHidden(event)) known.add(event.frameId, page, '', event.parentFrameId);
@@ -69,10 +71,13 @@ export class Frames {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) entrance.documentChanged();
       known.leaves(frame.id);
+      forgotten.arrives(frame.id, session, this.sessionOf()!);
       if (!entrance.has(frame.id)) known.add(frame.id, page, frame.url, frame.parentId);
     });
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
-      if (!/sameDocument/i.test(navigationType)) known.leaves(frameId, url);
+      if (/sameDocument/i.test(navigationType)) return;
+      known.leaves(frameId, url);
+      forgotten.leaves(frameId);
     });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       entrance.stopped(frameId);
@@ -83,6 +88,7 @@ export class Frames {
       entrance.stopped(frameId);
       this.#options.removed(frameId);
       known.remove(frameId);
+      forgotten.remove(frameId);
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING) hear(JSON.parse(payload) as WorldReport, session, executionContextId);

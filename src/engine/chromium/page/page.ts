@@ -194,6 +194,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       serviceWorkerFound: (target, go) => browser.requests.workers.whenFollowed(target, go),
       connection: browser.connection,
       known: browser.requests.frames,
+      forgotten: browser.popups.forgotten,
       page: this,
       hear: (report, session, contextId) =>
         hearWorld(this, browser, report, { session, contextId, isRoot: session === this.#session }),

@@ -4,6 +4,8 @@ import type { Browser } from '../browser.js';
 import type { HostReport } from '../host/host.page.js';
 import type { RequestingPage } from '../partition/known-frames.js';
 import { toOuter } from '../protocol/addresses.js';
+import type { ProtocolSession } from '../protocol/connection.js';
+import { ForgottenFrames, processOf } from './forgotten-frames.js';
 import { Page } from './page.js';
 
 const DISPOSITIONS: Record<string, WindowOpenDetails['disposition']> = {
@@ -27,6 +29,7 @@ interface Start {
  * that would pass by the host page. So a refused one leaves no trace either.
  */
 export class Popups {
+  readonly forgotten = new ForgottenFrames();
   readonly #browser: Browser;
   /** Targets of new popups, by their opener, until their frame's request for a window comes. */
   readonly #targets: { openerId: string; targetId: string; event: Protocol.Page.WindowOpenEvent | undefined }[] = [];
@@ -61,9 +64,7 @@ export class Popups {
     session.post('Fetch.enable', {});
     const page = (requests.frames.get(openerFrameId) ?? requests.frames.get(openerId!))?.page;
     const opener = page?.frames.sessionOf(openerFrameId);
-    opener?.post('Runtime.runIfWaitingForDebugger');
-    // That is answered only after the script that has called `open()`.
-    const filled = opener?.send('Runtime.getIsolateId').then(
+    const filled = (opener && this.#letGoOn(opener))?.then(
       () => page && this.#opening.delete(page),
       () => {
         // The frame has gone.
@@ -88,8 +89,17 @@ export class Popups {
   navigated(page: Page): void {
     if (!this.#opening.delete(page)) return;
     for (const { frames } of this.#browser.pages.values()) {
-      frames.sessionOf()?.post('Runtime.runIfWaitingForDebugger');
+      const session = frames.sessionOf();
+      if (session) void this.#letGoOn(session).catch(() => {});
     }
+  }
+
+  /** Resolves only after the script that has called `open()`. */
+  #letGoOn(session: ProtocolSession): Promise<string> {
+    session.post('Runtime.runIfWaitingForDebugger');
+    const process = processOf(session);
+    this.forgotten.scriptWaits(process);
+    return process;
   }
 
   /** The popup is in its frame, or has gone. */

@@ -19,6 +19,7 @@ before(async () => {
     '/inner': '<script>onmessage = ({ data }) => open(data)</script>',
     '/opener': `<a id="link" href="/linked" target="_blank">link</a>
       <form id="form" method="post" action="/posted" target="posted"><input name="a" value="1 2"></form>`,
+    '/frames': '<iframe src="/inner"></iframe>'.repeat(10),
     '/popup': '<title>popup</title><body><script>document.write(!!opener, " ", document.referrer)</script>',
     '/posted': (_request, response, body) =>
       response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<title>posted</title><body>${body}`),
@@ -201,6 +202,20 @@ test('a popup whose first load fails, opened by a frame of another site', async 
   await page.executeJavaScript(`frames[0].postMessage('http://a.localhost:65534/', '*')`);
   await stopped;
   assert.deepEqual(seen, ['did-fail-load']);
+});
+
+test('frames that are on their way while a window is opened get there', async () => {
+  const { page } = addView(engine, window, [0, 0, 400, 300]);
+  await load(page, site.url('/frames'));
+  await page.executeJavaScript(`(() => {
+    const loads = [...document.querySelectorAll('iframe')].map((frame) => {
+      frame.src = '/next';
+      return new Promise((resolve) => frame.addEventListener('load', resolve));
+    });
+    open('/popup');
+    return Promise.all(loads).then(() => 1);
+  })()`);
+  page.close();
 });
 
 test('a page that calls another program stays', async () => {
