@@ -123,7 +123,11 @@ export class Browser {
       this.requests.targetCrashed(targetId);
       this.pages.get(targetId)?.processGone(status, errorCode);
     });
-    this.requests.onStart = (view, targetId) => {
+    this.requests.onStart = (view, targetId, isReady) => {
+      if (isReady) {
+        this.#begun(view, targetId);
+        return;
+      }
       this.#startingViews.set(view, targetId);
       this.#newViews.get(view)?.meet(targetId);
     };
@@ -139,8 +143,13 @@ export class Browser {
     // One that is being set up is told of before it has its document, and has no title yet.
     if (view === null || !info.title) return;
     this.#startingViews.delete(view);
+    this.#begun(view, info.targetId);
+  }
+
+  #begun(view: number, targetId: string): void {
     const link = this.#newViews.get(view);
     this.#newViews.delete(view);
-    link?.attach(info.targetId);
+    if (link) link.attach(targetId);
+    else this.#viewTargets.set(view, targetId);
   }
 }

@@ -71,8 +71,15 @@ export class PageHistory implements NavigationHistory {
       this.#known = withoutStart(found);
       this.#hasStart = found.entries.length > this.#known.entries.length;
       if (wanted !== this.#wanted) tries = 0;
-      else if (this.current?.url === wanted.url || this.current?.id !== wanted.before) return;
+      else if (this.#shows(wanted)) return;
     }
+  }
+
+  #shows({ url, before }: { url: string; before: number | undefined }): boolean {
+    const { current } = this;
+    if (!current) return false;
+    // What a page has before its first document bears no address.
+    return (current.url || 'about:blank') === url || (current.url !== '' && current.id !== before);
   }
 
   /** The page goes nowhere any more. */

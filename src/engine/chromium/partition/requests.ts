@@ -34,19 +34,20 @@ const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
 
 const LOCAL_FILES: Protocol.Fetch.RequestPattern = { urlPattern: `http://${FILES_HOST}/*` };
 
-/** What a view begins with. */
-const FIRST_DOCUMENT = {
-  responseCode: 200,
-  responseHeaders: [{ name: 'Content-Type', value: 'text/html' }],
-  // Chromium would look for an icon.
-  body: Buffer.from('<link rel="icon" href="data:,">').toString('base64'),
-};
 /**
  * All views of a partition start in one group, in which those of one site share a process: a page that hangs or crashes
  * would take the others with it. For this policy Chromium gives a document a group of its own. One that is alone would
  * start a second process for nothing.
  */
-const APART = { name: 'Cross-Origin-Opener-Policy', value: 'same-origin' };
+const DOCUMENT_APART = {
+  responseCode: 200,
+  responseHeaders: [
+    { name: 'Content-Type', value: 'text/html' },
+    { name: 'Cross-Origin-Opener-Policy', value: 'same-origin' },
+  ],
+  // Chromium would look for an icon.
+  body: Buffer.from('<link rel="icon" href="data:,">').toString('base64'),
+};
 
 /** The way to what a view requests, as long as the shell answers any of it. */
 interface ViewSession {
@@ -69,8 +70,8 @@ interface ViewSession {
 export class Requests {
   readonly frames = new KnownFrames();
   readonly workers: Workers;
-  /** A new view is about to begin. */
-  onStart = (_view: number, _targetId: string) => {};
+  /** A new view begins, and is about to get a document of its own unless `isReady`. */
+  onStart = (_view: number, _targetId: string, _isReady: boolean) => {};
   readonly #files = new FileRequests(this.frames);
   /** New views whose process crashed before they began. */
   readonly #stillborn = new Set<string>();
@@ -201,9 +202,11 @@ export class Requests {
     // Chromium itself crashes when such a view is given its first document.
     if (this.#stillborn.has(frameId)) paused.fail('Aborted');
     else {
-      this.onStart(number, frameId);
-      if (!isStartApart(request.url)) paused.answer(FIRST_DOCUMENT);
-      else paused.answer({ ...FIRST_DOCUMENT, responseHeaders: [...FIRST_DOCUMENT.responseHeaders, APART] });
+      const isApart = isStartApart(request.url);
+      this.onStart(number, frameId, !isApart);
+      if (isApart) paused.answer(DOCUMENT_APART);
+      // The process starts all the same, and the empty document that it has by itself will do.
+      else paused.fail('Aborted');
     }
     view.isStarting = false;
     this.#follow(view);

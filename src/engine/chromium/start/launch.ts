@@ -8,7 +8,7 @@ import { RequestGate } from '../host/request-gate.js';
 import { UNSEEN_VIEW } from '../host/surface.js';
 import { readClientHints } from '../page/client-hints.js';
 import { Requests } from '../partition/requests.js';
-import { DEFAULT_PARTITION, FILES_HOST, FIRST_VIEW, startAddress, viewStartingAt } from '../protocol/addresses.js';
+import { DEFAULT_PARTITION, FILES_HOST, FIRST_VIEW, startAddress } from '../protocol/addresses.js';
 import {
   type Chromium,
   checkVersion,
@@ -35,7 +35,7 @@ export interface Launched {
   readonly gate: RequestGate;
   /** Resolves once nothing that views request passes by. */
   readonly guarded: Promise<void>;
-  /** The targets of new views, by the view's number. */
+  /** The targets of views that have begun by now, by the view's number. */
   readonly viewTargets: Map<number, string>;
   readonly chromium: Chromium;
   readonly host: Host;
@@ -85,13 +85,8 @@ async function open(
   const { root } = chromium.connection;
   const told = root.send('Browser.getVersion').then((answer) => ({ ...answer, version: checkVersion(answer.product) }));
   const viewTargets = new Map<number, string>();
-  const noteView = ({ targetInfo }: { targetInfo: { url: string; targetId: string } }) => {
-    const view = viewStartingAt(targetInfo.url);
-    if (view !== null) viewTargets.set(view, targetInfo.targetId);
-  };
-  root.on('Target.targetCreated', noteView);
-  root.on('Target.targetInfoChanged', noteView);
   const requests = new Requests(chromium.connection);
+  requests.onStart = (view, targetId) => viewTargets.set(view, targetId);
   requests.start().catch(() => {
     // Chromium has ended, which the first answers tell.
   });
