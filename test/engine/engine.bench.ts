@@ -198,7 +198,7 @@ async function views(engine: TestEngine, site: Site, report: (line: string) => v
   compare('a view in a session that has one (at most 1.2)', further);
   compare('a view beside one that still loads (at most 1.2)', beside);
   compare('a view in the moment in which another one has loaded (at most 1.2)', atOnce);
-  compare('the first view of a session', first);
+  compare('the first view of a session (at most 1.2)', first);
 }
 
 async function messages(engine: TestEngine, site: Site, report: (line: string) => void): Promise<void> {

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { TestSettings } from '../contract.js';
 import type { Host } from './host/host.js';
 import { type HostWindow, paintUnseen } from './host/host-window.js';
-import { SpareView } from './host/spare-view.js';
+import { SpareViews } from './host/spare-views.js';
 import { Keyboard } from './input/keyboard.js';
 import type { Ipc } from './page/ipc.js';
 import type { Page } from './page/page.js';
@@ -42,7 +42,7 @@ export class Browser {
   readonly guarded: Promise<void>;
   readonly popups: Popups;
   readonly permissions: Permissions;
-  readonly spare = new SpareView(this);
+  readonly spareViews = new SpareViews(this);
   readonly userAgent: string;
   readonly clientHints: Launched['clientHints'];
   readonly options: BrowserOptions;

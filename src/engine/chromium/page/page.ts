@@ -106,8 +106,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#browser = browser;
     this.partition =
       (preferences.session as Partition | undefined) ?? browser.options.partition(preferences.partition ?? '');
-    const spare = popup ? null : browser.spare.take(this.partition);
-    const hasNeighbours = browser.spare.pageOpened(this);
+    const spare = popup ? null : browser.spareViews.take(this.partition);
+    const hasNeighbours = browser.spareViews.pageOpened(this);
     this.id = spare ?? browser.nextId();
     this.#userAgent = browser.userAgent;
     this.isTrusted = preferences.preload !== undefined;
@@ -204,12 +204,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.surface.isNew = false;
       this.restyle();
     });
-    if (!this.isTrusted) {
-      const prepareNext = () => browser.spare.prepareSoon(this.partition, this.getURL());
-      // Large pages go on loading long after they can be read, and some never stop.
-      this.once('dom-ready', prepareNext);
-      this.once('did-stop-loading', prepareNext);
-    }
+    if (!this.isTrusted) browser.spareViews.follow(this);
     const owner = { report: (report: HostReport) => this.#hear(report) };
     if (popup) {
       const { filled } = popup;
@@ -365,7 +360,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     void this.#removeView();
     this.debugger.lose('target closed');
     this.navigation.destroyed(new Error('The page is destroyed'));
-    this.#browser.spare.pageClosed(this);
+    this.#browser.spareViews.pageClosed(this);
     this.#browser.keyboard.left(this);
     this.emit('destroyed', createEvent());
     this.removeListeners();
