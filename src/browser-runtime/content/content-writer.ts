@@ -67,6 +67,7 @@ export function contentWriter<Node>(
   const standsApart = (node: Node) => {
     if (!isElement(node)) return false;
     const display = reader.display(node);
+    if (reader.tag(node) === 'button') return true;
     return display ? !/^(?:inline|contents|ruby|none)/.test(display) : !phrasing.has(reader.tag(node));
   };
 
@@ -368,15 +369,36 @@ export function contentWriter<Node>(
     return text;
   }
 
+  const spanOf = (cell: Node, name: 'colspan' | 'rowspan') =>
+    Math.max(Number.parseInt(attribute(cell, name), 10) || 1, 1);
   function* tableMarkdown(table: Node): Written {
+    const found = rowsIn(table)
+      .map((row) => childrenOf(row).filter(isElement))
+      .filter((cells) => cells.length);
+    if (!found.length) return '';
+    const columns = found.reduce((most, { length }) => Math.max(most, length), 0);
     const rows: string[][] = [];
-    for (const row of rowsIn(table)) {
-      const cells: string[] = [];
-      for (const cell of childrenOf(row).filter(isElement)) cells.push(reader.cell(yield* wordsIn(cell)));
-      if (cells.length) rows.push(cells);
+    /** How many more rows the last cell of each column stands in. */
+    const below: number[] = [];
+    for (const cells of found) {
+      const row: string[] = [];
+      const skipTaken = () => {
+        for (; row.length < columns && below[row.length]; row.push('')) below[row.length]! -= 1;
+      };
+      for (const cell of cells) {
+        skipTaken();
+        // Some titles are said to be a hundred columns wide.
+        const end = Math.min(row.length + spanOf(cell, 'colspan'), Math.max(columns, row.length + 1));
+        const words = reader.cell(yield* wordsIn(cell));
+        for (let text = words; row.length < end; text = '') {
+          below[row.length] = spanOf(cell, 'rowspan') - 1;
+          row.push(text);
+        }
+      }
+      skipTaken();
+      rows.push(row);
     }
-    if (!rows.length) return '';
-    const width = Math.max(...rows.map((cells) => cells.length));
+    const width = rows.reduce((most, { length }) => Math.max(most, length), 0);
     const line = (cells: string[]) => `| ${[...cells, ...Array(width - cells.length).fill('')].join(' | ')} |`;
     const lines = rows.map(line);
     if (lines.length > 1) lines.splice(1, 0, line(Array(width).fill('---')));

@@ -51,6 +51,19 @@ const PIECES: [html: string, lines: string[]][] = [
       '<details><summary>More</summary><a href="/none">None</a></details>',
     ['More'],
   ],
+  [
+    '<table><tr><th colspan="2">Pen<th rowspan="2">Price<tr><th>Colour<th>Ink<tr><td rowspan="2">Blue<td>Dry<td>1' +
+      '<tr><td>Wet<td>2<tr><td colspan="99">All sold</table>',
+    [
+      '| Pen |  | Price |',
+      '| --- | --- | --- |',
+      '| Colour | Ink |  |',
+      '| Blue | Dry | 1 |',
+      '|  | Wet | 2 |',
+      '| All sold |  |  |',
+    ],
+  ],
+  ['<button>Save</button><button>Cancel</button>', ['Save Cancel']],
   ['<div style="display: contents"><p>Here</div>', ['Here']],
   [
     '<ol start="4"><li>Four<li value="7">Seven</ol><ol reversed><li>B<li>A</ol>',
