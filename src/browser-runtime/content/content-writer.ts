@@ -369,6 +369,8 @@ export function contentWriter<Node>(
     return text;
   }
 
+  const holdsLink = (node: Node): boolean =>
+    childrenOf(node).some((child) => isElement(child) && (isTag(child, 'a') || holdsLink(child)));
   const spanOf = (cell: Node, name: 'colspan' | 'rowspan') =>
     Math.max(Number.parseInt(attribute(cell, name), 10) || 1, 1);
   function* tableMarkdown(table: Node): Written {
@@ -389,7 +391,8 @@ export function contentWriter<Node>(
         skipTaken();
         // Some titles are said to be a hundred columns wide.
         const end = Math.min(row.length + spanOf(cell, 'colspan'), Math.max(columns, row.length + 1));
-        const words = reader.cell(yield* wordsIn(cell));
+        const withLinks = extractLinks && holdsLink(cell);
+        const words = reader.cell(withLinks ? inline(yield* markdown(cell)) : yield* wordsIn(cell));
         for (let text = words; row.length < end; text = '') {
           below[row.length] = spanOf(cell, 'rowspan') - 1;
           row.push(text);

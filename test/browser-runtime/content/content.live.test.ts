@@ -180,6 +180,8 @@ test('what belongs together stays so, and what is apart or hidden too', async ()
   await run('settle', 'pieces');
   const lines = PIECES.flatMap(([, wanted]) => wanted);
   assert.deepEqual((await run('pageContent', 'pieces')).content.split('\n'), lines);
+  const { content } = await run('pageContent', 'pieces', { extract_links: true });
+  assert.ok(content.includes(`| [apt](${site.url('/apt')})(8) | One Two Three |`), content);
 });
 
 test('a script may nest elements deeper than a stack goes', async () => {
