@@ -202,6 +202,8 @@ function elementOf(node: SnapshotNode, index: number): ObservedElement {
     scrollInfo: node.scrollInfo,
     rect: node.rect,
     isNew: node.isNew,
+    // Told later. A copy that gets one more member has a shape of its own in V8, three times as large as the record.
+    accessibility: undefined,
   };
 }
 
