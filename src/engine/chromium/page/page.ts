@@ -513,10 +513,15 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (!(factor > 0)) throw new Error('The zoom factor must be greater than 0');
     this.#zoom = factor;
     this.whenTarget(() => {
-      const { host } = this.#browser;
+      const { host, window } = this.#browser;
+      const zoom = (mode: string, to: number) => {
+        host.order({ order: 'call', view: this.id, method: 'setZoomMode', args: [mode] });
+        host.order({ order: 'call', view: this.id, method: 'setZoom', args: [to] });
+      };
       // By itself Chromium keeps one zoom for all views of a site's host, and has them follow that of the whole window.
-      host.order({ order: 'call', view: this.id, method: 'setZoomMode', args: ['per-view'] });
-      host.order({ order: 'call', view: this.id, method: 'setZoom', args: [factor] });
+      // What it has kept so would come back with the next document there, and after the next start.
+      if (window.isZoomed) zoom('per-origin', 1);
+      zoom('per-view', factor);
     });
   }
 

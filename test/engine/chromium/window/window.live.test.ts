@@ -8,6 +8,7 @@ import type { BrowserWindow, Rectangle } from '../../../../src/engine/contract.j
 import { missing, startDisplay, type VirtualDisplay } from '../../../harness/display.js';
 import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { removeProfile } from '../../../harness/profile.js';
+import { startSite } from '../../../harness/site.js';
 import { until } from '../../../harness/until.js';
 
 const PAGE = 'data:text/html,<title>Window</title><body style="background:teal">';
@@ -91,8 +92,9 @@ for (const windowManager of [false, true]) {
     });
 
     test('Ctrl and the wheel zoom neither the window nor what is in it', async () => {
+      const site = await startSite();
       const { page } = addView(engine, window, [0, 0, 300, 200]);
-      await load(page, PAGE);
+      await load(page, site.url('/'));
       const ui = window.webContents;
       const facts = async () => [
         ...window.getContentSize(),
@@ -103,7 +105,20 @@ for (const windowManager of [false, true]) {
       tool('mousemove', '600', '500', 'keydown', 'ctrl', 'click', '4', 'sleep', '0.1', 'click', '4', 'keyup', 'ctrl');
       await settled('zoomed', () => ui.executeJavaScript('changes > 0'));
       await until('all is as it was', async () => String(await facts()) === '700,500,700,300', facts);
+      // Chromium keeps a zoom for each site's host, also for its next start.
+      const wheel = ['keydown', 'ctrl', 'click', '5', 'sleep', '0.1', 'click', '5', 'keyup', 'ctrl'];
+      await ui.executeJavaScript('changes = 0; 1');
+      tool(...wheel);
+      await settled('zoomed back', () => ui.executeJavaScript('changes > 0'));
+      await until('all is as it was', async () => String(await facts()) === '700,500,700,300', facts);
+      const later = addView(engine, window, [0, 0, 300, 200]).page;
+      await load(later, site.url('/later'));
+      assert.equal(await later.executeJavaScript('innerWidth'), 300);
+      await load(page, site.url('/', 'b.localhost'));
+      await load(page, site.url('/'));
+      assert.equal(await page.executeJavaScript('innerWidth'), 300);
       page.close();
+      await site.close();
     });
 
     test('the person goes to another program and back', { skip: !windowManager && 'nobody can' }, async () => {
