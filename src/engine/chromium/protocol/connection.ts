@@ -209,6 +209,8 @@ export class ProtocolSession {
   sendAny(method: string, params?: object): Promise<unknown> {
     if (this.#ended) return Promise.reject(new ProtocolError('target closed while handling command'));
     if (REVIVING.has(method)) this.revive();
+    // That isn't the page's to answer, and is about the very request that loads it anew.
+    else if (method.startsWith('Fetch.')) return this.#connection.send(this.id, method, params);
     else if (this.#revived) return this.#revived.done.then(() => this.sendAny(method, params));
     if (this.#crashed) return Promise.reject(new ProtocolError('Target crashed'));
     return this.#connection.send(this.id, method, params);

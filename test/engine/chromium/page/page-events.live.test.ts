@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { BrowserWindow, WebContents, WebContentsEvents } from '../../../../src/engine/contract.js';
-import { load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { pathToFileURL } from 'node:url';
+import type { BrowserWindow, LoadOptions, WebContents, WebContentsEvents } from '../../../../src/engine/contract.js';
+import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
 import { until } from '../../../harness/until.js';
 
@@ -220,6 +223,26 @@ test('a crashed page is told once, refuses commands and comes back with a reload
   assert.deepEqual(await eventsOf(page, () => page.reload()), loaded('/crash'));
   assert.equal(page.isCrashed(), false);
   page.close();
+});
+
+test('a crashed page goes to a local file and with a body as any other does', async () => {
+  const file = join(engine.userData, 'local.html');
+  writeFileSync(file, 'local');
+  const postData = [{ type: 'rawData' as const, bytes: Buffer.from('a=1') }];
+  const loads: [url: string, options: LoadOptions, text: RegExp][] = [
+    [String(pathToFileURL(file)), {}, /^local$/],
+    [site.url('/echo'), { postData }, /^POST .* a=1$/],
+  ];
+  for (const [url, options, text] of loads) {
+    const { page } = addView(engine, window, [0, 0, 300, 200]);
+    await load(page, site.url('/crash'));
+    page.debugger.attach('1.3');
+    const gone = next(page, 'render-process-gone');
+    await Promise.all([gone, assert.rejects(page.debugger.sendCommand('Page.crash'), /Target crashed/)]);
+    await load(page, url, options);
+    assert.match((await page.executeJavaScript('document.body.innerText')) as string, text);
+    page.close();
+  }
 });
 
 test('a reload before there is any document repeats the first load', async () => {
