@@ -173,7 +173,8 @@ export const observeOperations = {
 
     await nextTurn();
     // From here on nothing waits, so that all that is published belongs to one document.
-    if (!this._observationLeaseMatches(entry, lease)) return STALE_OBSERVATION;
+    // A page that crashed on the way answers only some of the looks, and gets a new view a moment later.
+    if (entry.webContents.isCrashed() || !this._observationLeaseMatches(entry, lease)) return STALE_OBSERVATION;
     entry.syntheticSelectorIndexes = synthetic.syntheticSelectorIndexes!;
     entry.syntheticSelectorDocumentRevision = documentRevision;
     entry.nextSyntheticSelectorIndex = synthetic.nextSyntheticSelectorIndex!;

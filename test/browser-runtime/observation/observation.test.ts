@@ -138,3 +138,10 @@ test('a frame that goes on while it is looked at shows one document, under the n
     [['new', 'new']],
   );
 });
+
+test('a page that crashes while it is looked at is no empty page', async () => {
+  const { runtime, open, pages } = startTabs();
+  open('s');
+  pages.get('s')!.isCrashed = () => true;
+  await assert.rejects(runtime.observe('s', { includeTargets: false }), { code: 'STALE_DOCUMENT' });
+});
