@@ -105,13 +105,15 @@ export function hasFormControlDescendant(
 }
 
 const WORDS = /[\p{L}\p{N}]/u;
+/** Pages with code put each bracket into a box. What icon fonts draw is none of these signs. */
+const WORDS_OR_CODE = /[\p{L}\p{N}!-~]/u;
 
-/** Whether a small box is a word of a sentence or the frame of a control, and no icon. Icon fonts have no letters. */
+/** Whether a small box is a piece of a sentence or of code, or the frame of a control, and no icon. */
 function holdsWordsOrControl(node: Partial<Pick<SnapshotNode, 'children'>> | null | undefined, maxDepth = 3): boolean {
   if (maxDepth <= 0) return false;
   return (node?.children ?? []).some((child) =>
     child.nodeType === 3
-      ? WORDS.test(child.text)
+      ? WORDS_OR_CODE.test(child.text)
       : child.interactive || INTERACTIVE_TAGS.has(child.tag) || holdsWordsOrControl(child, maxDepth - 1),
   );
 }

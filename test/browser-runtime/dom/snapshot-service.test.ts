@@ -78,6 +78,7 @@ describe('interactive elements', () => {
     const text = (words: string) => ({ tag: '#text', text: words });
     assert.deepEqual(indexed(small(text('\uf015 '))), ['small']);
     assert.deepEqual(indexed(small(element('b', {}, text('let')))), []);
+    assert.deepEqual(indexed(small(text('>>> '))), []);
     assert.deepEqual(indexed(small(element('a'))), ['a']);
   });
 
