@@ -53,7 +53,7 @@ test('records a failure once, redacted, in two private files', () => {
   assert.ok(!existsSync(folder));
   const payload = {
     errorName: 'TypeError',
-    message: 'token=abc for ann@mail.example.com',
+    message: 'token=xyz for ann@mail.example.com',
     stack: 'at /Users/ann/x',
     exitCode: 1.5,
     platform: 'linux',
@@ -61,7 +61,7 @@ test('records a failure once, redacted, in two private files', () => {
   };
   const first = store.record('RENDERER_ERROR', payload);
   assert.match(first.id, /^diag_[0-9a-f]{32}$/);
-  const again = store.record('RENDERER_ERROR', { ...payload, message: 'token=def for bob@mail.example.com' });
+  const again = store.record('RENDERER_ERROR', { ...payload, message: 'token=uvw for bob@mail.example.com' });
   assert.deepEqual(store.listPending(), [{ ...first, occurrenceCount: 2 }]);
   assert.deepEqual(again.details, {
     errorName: 'TypeError',
@@ -71,7 +71,7 @@ test('records a failure once, redacted, in two private files', () => {
   assert.equal(store.getPrivate(first.id)?.details.stack, 'at ~/x');
   const [state, copy] = read();
   assert.equal(state, copy);
-  assert.doesNotMatch(state!, /abc|def|ann|bob/);
+  assert.doesNotMatch(state!, /xyz|uvw|ann|bob/);
   if (posix) assert.deepEqual([statSync(primary).mode & 0o777, statSync(folder).mode & 0o777], [0o600, 0o700]);
   store.setConsent(first.id, false);
   assert.notEqual(store.record('RENDERER_ERROR', payload).id, first.id);
