@@ -134,7 +134,7 @@ export const COMPACT_FORMAT: TreeTextFormat = {
   formOf(node) {
     if (node.nodeType === 3) return 'text';
     if (node.nodeType !== 1) return 'transparent';
-    if (isQuorOverlayNode(node)) return 'omitted';
+    if (isQuorOverlayNode(node) || (node.tag === 'svg' && !node.visible)) return 'omitted';
     if (node.excludedByParent || !compactElementShouldEmit(node)) return 'transparent';
     return node.tag === 'svg' ? 'collapsed' : 'element';
   },

@@ -241,6 +241,7 @@ describe('which nodes get a line', () => {
     const { compact } = linesOf(
       node('svg', { index: 3, isNew: true, attributes: { id: 'cart' } }, [title()]),
       node('svg', { excludedByParent: true }, [title()]),
+      node('svg', { visible: false }, [title()]),
       button(),
     );
     assert.deepEqual(compact, ['*[3]<svg id=cart /> <!-- SVG content collapsed -->', 'Cart', '[9]<button />']);
