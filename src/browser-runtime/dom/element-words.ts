@@ -3,6 +3,10 @@ import type { SnapshotNode } from './types.js';
 
 /** What says what an element is when it holds no words, the best first. */
 const LABELS = ['aria-label', 'title', 'alt'];
+/** Where pages keep what they show beside the pointer. Some take it out of the title. */
+const TIPS = ['tooltip', 'original-title', 'bs-original-title', 'tippy-content', 'tip', 'tips'].map(
+  (name) => `data-${name}`,
+);
 
 /** How sets of icons name the class of a picture, apart from those for its size, style and movement. */
 const ICON =
@@ -14,6 +18,10 @@ function iconOf({ attributes, children, tag }: SnapshotNode): string {
   return (isPicture && ICON.exec(attributes.class ?? '')?.[1]?.replaceAll('-', ' ')) || '';
 }
 
+function labelOf({ attributes }: SnapshotNode, names: readonly string[]): string {
+  return names.map((name) => attributes[name]?.trim()).find(Boolean) ?? '';
+}
+
 /**
  * What an indexed element says where nothing names it: the words inside it, else the first label there, else words that a
  * narrow sidebar hides beside its icons, else what its icon is called. What other indexed elements inside say stands in
@@ -22,7 +30,7 @@ function iconOf({ attributes, children, tag }: SnapshotNode): string {
 export function wordsInside(top: SnapshotNode, enough: number): string {
   const words: string[] = [];
   let units = 0;
-  let label = '';
+  let label = labelOf(top, TIPS);
   let hidden = '';
   let icon = iconOf(top);
   const open = top.children.toReversed();
@@ -34,7 +42,7 @@ export function wordsInside(top: SnapshotNode, enough: number): string {
     }
     if (node.interactive) continue;
     if (node.visible) {
-      label ||= LABELS.map((name) => node.attributes[name]?.trim()).find(Boolean) ?? '';
+      label ||= labelOf(node, LABELS) || labelOf(node, TIPS);
       if (!words.length) icon ||= iconOf(node);
     }
     for (let at = node.children.length - 1; at >= 0; at--) open.push(node.children[at]!);

@@ -66,9 +66,10 @@ describe('interactive elements', () => {
     );
     const icon = (name: string) => element('button', {}, element('i', { attributes: { class: name } }));
     const icons = ['fas fa-sm fa-search', 'bi bi-chevron-left', 'fa fa-lg', 'icon'].map(icon);
+    const tip = element('button', { attributes: { title: '', 'data-original-title': 'Delete' } }, element('i'));
     assert.deepEqual(
-      stateOf(...icons).elements.map(({ text }) => text),
-      ['search', 'chevron left', '', ''],
+      stateOf(...icons, tip).elements.map(({ text }) => text),
+      ['search', 'chevron left', '', '', 'Delete'],
     );
   });
 
