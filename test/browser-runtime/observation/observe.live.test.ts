@@ -83,9 +83,16 @@ after(async () => {
   await site.close();
 });
 
-async function open(session: string, path: string) {
+const LOADED = `new Promise((done) => {
+  if (document.readyState === 'complete') done();
+  else addEventListener('load', done);
+})`;
+
+async function open(session: string, path: string, { loads = true } = {}) {
   await agent.run('newTab', session, { url: site.url(path) });
   await agent.run('settle', session);
+  const { client } = agent.runtime.workbenches.get(session)!;
+  if (loads) await client.send('Runtime.evaluate', { expression: LOADED, awaitPromise: true });
   return (params: object = {}) => agent.run('observe', session, params);
 }
 
@@ -172,7 +179,7 @@ test('what a dialog covers in a frame can be read but not used, and has its numb
 });
 
 test('a frame that never answers costs only itself', async () => {
-  const observe = await open('hung', '/hung');
+  const observe = await open('hung', '/hung', { loads: false });
   const { text, tabs } = await observe();
   assert.ok(indexOf(text, 'Here') > 0, text);
   assert.deepEqual(tabs, []);
