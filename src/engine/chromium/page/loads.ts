@@ -1,9 +1,14 @@
 import type { LoadOptions } from '../../contract.js';
 import type { Browser } from '../browser.js';
 import { toOuter, withoutFragment } from '../protocol/addresses.js';
+import { LARGEST_MESSAGE } from '../protocol/messages.js';
 import type { HistoryEntry, PageHistory } from './history.js';
 import { endHungScript } from './hung-script.js';
+import { loadError } from './navigation.js';
 import type { Page } from './page.js';
+
+/** In base64, what Chromium is told takes a third more. */
+const LARGEST_BODY = LARGEST_MESSAGE * 0.7;
 
 interface Load {
   url: string;
@@ -31,6 +36,9 @@ export class Loads {
   }
 
   load(url: string, options: LoadOptions): Promise<void> {
+    const body = (options.postData ?? []).reduce((sum, { bytes }) => sum + bytes.length, 0);
+    // Its request would wait for ever.
+    if (body > LARGEST_BODY) return Promise.reject(loadError('ERR_FILE_TOO_BIG', url));
     this.leave();
     this.expect(url, options);
     this.#first = this.#page.navigation.url ? null : this.#next;

@@ -27,7 +27,7 @@ export interface NavigationPage {
 }
 
 /** `error` is a name such as "ERR_ABORTED", with or without "net::". */
-function loadError(error: string, url: string): LoadError {
+export function loadError(error: string, url: string): LoadError {
   const code = networkErrorName(error);
   const number = networkErrorNumber(error);
   return Object.assign(new Error(`${code} (${number}) loading '${url}'`), { errno: number, code, url });

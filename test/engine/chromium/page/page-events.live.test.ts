@@ -174,6 +174,8 @@ test('a load brings its body, referrer and headers, once', async () => {
     await page.executeJavaScript('document.body.innerText'),
     `POST text/odd ${site.url('/from')} yes a=1&b=2`,
   );
+  const tooLarge = { postData: [{ type: 'rawData' as const, bytes: Buffer.alloc(80e6) }] };
+  await assert.rejects(page.loadURL(site.url('/echo'), tooLarge), { code: 'ERR_FILE_TOO_BIG' });
   assert.equal(site.requests.filter((request) => request.endsWith('/echo')).length, 1);
   // Whoever comes again gets the same.
   await eventsOf(page, () => page.reload());
