@@ -419,10 +419,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   loadURL(url: string, options: LoadOptions = {}): Promise<void> {
-    if (this.#destroyed) return Promise.reject(new Error('The page is destroyed'));
-    if (options.userAgent) this.setUserAgent(options.userAgent);
+    if (!this.#destroyed && options.userAgent) this.setUserAgent(options.userAgent);
     if (this.isTrusted) this.#browser.permissions.letReachLocalServers(url);
-    const done = this.loads.load(url, options);
+    const done = this.#destroyed ? Promise.reject(new Error('The page is destroyed')) : this.loads.load(url, options);
     // Callers follow the page's events; the promise is theirs to use or to leave.
     done.catch(() => {});
     return done;

@@ -269,4 +269,7 @@ test('a page that closes itself is destroyed', async () => {
   assert.deepEqual(seen, ['destroyed']);
   assert.equal(view.webContents, undefined);
   await assert.rejects(page.loadURL(site.url('/again')), /destroyed/);
+  // A failure that nobody has asked for would end the shell.
+  void page.loadURL(site.url('/again'));
+  page.reload();
 });
