@@ -42,28 +42,24 @@ export class SpareViews {
 
   /** Once nothing else begins. */
   #prepareSoon(partition: Partition, url: string): void {
-    const isAtRest = ![...this.#pages].some((page) => page.isLoading());
-    this.#prepareIn(isAtRest ? AT_REST_MS : QUIET_MS, partition, url);
-  }
-
-  #prepareIn(delay: number, partition: Partition, url: string): void {
     clearTimeout(this.#preparing);
-    this.#preparing = setTimeout(() => this.#prepare(partition, url), delay).unref();
+    const isAtRest = ![...this.#pages].some((page) => page.isLoading());
+    this.#preparing = setTimeout(() => this.#prepare(partition, url), isAtRest ? AT_REST_MS : QUIET_MS).unref();
   }
 
   #prepare(partition: Partition, url: string): void {
     if (!this.#isUsed(partition)) return;
     if (this.#partition !== partition.name) this.#drop();
     this.#partition = partition.name;
-    if (this.#views.length === MOST) return;
-    const view = this.#browser.nextId();
-    this.#views.push(view);
-    this.#browser.host.createView(view, partition.name, UNSEEN_VIEW, startAddress(view, url, true), {
-      report: ({ report }) => {
-        if (report === 'exit') this.#remove(view);
-      },
-    });
-    this.#prepareIn(QUIET_MS, partition, url);
+    while (this.#views.length < MOST) {
+      const view = this.#browser.nextId();
+      this.#views.push(view);
+      this.#browser.host.createView(view, partition.name, UNSEEN_VIEW, startAddress(view, url, true), {
+        report: ({ report }) => {
+          if (report === 'exit') this.#remove(view);
+        },
+      });
+    }
   }
 
   /** The frame's view, which is the caller's from now on. */
