@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { HostReport } from '../host/host.page.js';
-import { isFailing, isStart, toInner, toOuter } from '../protocol/addresses.js';
+import { isFailing, isForMailProgram, isStart, toInner, toOuter } from '../protocol/addresses.js';
 import type { EventName, EventParams, ProtocolSession } from '../protocol/connection.js';
 import { createCancellableEvent } from '../protocol/emitter.js';
 import type { EventOrder } from '../protocol/event-order.js';
@@ -292,7 +292,8 @@ export class NavigationEvents {
   #redirectedTo(inner: string, isMainFrame: boolean): void {
     const url = toOuter(inner);
     if (isFailing(inner)) this.cancelled();
-    else this.#order.add(() => this.#navigation.redirected(url, isMainFrame));
+    // That is refused, and no place where the page could get to.
+    else if (!isForMailProgram(inner)) this.#order.add(() => this.#navigation.redirected(url, isMainFrame));
   }
 
   #committed(frame: Protocol.Page.Frame): void {

@@ -97,8 +97,9 @@ export class Navigation {
         session.send('Page.navigate', { url: toInner(url), ...(referrer ? { referrer } : {}) }).then(
           ({ errorText, loaderId }) => {
             if (loaderId) load.loader ??= loaderId;
-            // Only these end without an error page.
-            if (errorText === 'net::ERR_ABORTED') this.order.add(() => this.#aborted(load, loaderId));
+            // Only these end without an error page; a mail address is refused on the way to its program.
+            if (errorText === 'net::ERR_ABORTED' || (errorText && /^mailto:/i.test(url)))
+              this.order.add(() => this.#aborted(load, loaderId));
           },
           (error: Error) =>
             this.order.add(() => {

@@ -113,11 +113,12 @@ test('each kind of load raises its events in order', async (t) => {
     [refused, failed(refused, -102, 'ERR_CONNECTION_REFUSED'), -102],
     ['/nothing', ['did-start-navigation /nothing false true', 'did-stop-loading'], -2],
     ['/file', ['did-start-navigation /file false true', 'did-stop-loading'], -2],
+    ['mailto:a@b', ['did-start-navigation mailto:a@b false true', 'did-stop-loading'], -2],
   ];
   for (const [path, events, errno] of cases) {
     await t.test(path, async () => {
       let result: { errno?: number } = {};
-      const url = path.startsWith('http') ? path : site.url(path);
+      const url = path.startsWith('/') ? site.url(path) : path;
       const seen = await eventsOf(page, () => {
         page.loadURL(url).catch((error) => {
           result = error;
