@@ -10,7 +10,7 @@ import { Permissions } from './page/permissions.js';
 import { Popups } from './page/popups.js';
 import { Downloads } from './partition/downloads.js';
 import type { Partition } from './partition/partition.js';
-import { askHook } from './partition/request-hook.js';
+import { askAboutStray, askHook } from './partition/request-hook.js';
 import type { Requests } from './partition/requests.js';
 import { FIRST_VIEW, viewStartingAt } from './protocol/addresses.js';
 import type { Connection } from './protocol/connection.js';
@@ -40,6 +40,7 @@ export class Browser {
   readonly window: HostWindow;
   readonly requests: Requests;
   readonly guarded: Promise<void>;
+  readonly strayGuarded: Promise<void>;
   readonly popups: Popups;
   readonly permissions: Permissions;
   readonly spareViews = new SpareViews(this);
@@ -67,6 +68,7 @@ export class Browser {
     this.clientHints = launched.clientHints;
     this.requests = launched.requests;
     this.guarded = launched.guarded;
+    this.strayGuarded = launched.strayGuarded;
     launched.gate.decide = askHook({
       pages: this.pages,
       partition: options.partition,
@@ -75,6 +77,7 @@ export class Browser {
         this.requests.stopPausing(targetId);
       },
     });
+    launched.strays.decide = askAboutStray(this.requests.frames);
     this.#viewTargets = launched.viewTargets;
     this.keyboard = new Keyboard(this, launched.server);
     this.popups = new Popups(this);

@@ -33,7 +33,7 @@ interface Told {
 type Answer = (response: { cancel: boolean } | { redirectUrl: string }) => void;
 
 /** What Chromium's own scripts note of a listener. */
-interface Listener {
+export interface Listener {
   callback: unknown;
   isBlocking: boolean;
   isAsyncBlocking: boolean;
@@ -44,7 +44,7 @@ interface Listener {
  * frames, or what outlives those would pass.
  *
  * Once the document that sent a request has gone, Chromium tells of no later hop, but still of the next answer: so where a
- * redirect leads is decided before it is followed. A second one passes unasked then. `failing` is where loads go that are to
+ * redirect leads is decided before it is followed. `failing` is where loads go that are to
  * fail, before their address.
  */
 export function requestGate(binding: string, host: string, failing: string, listeners: Record<string, Listener>) {

@@ -2,7 +2,7 @@ import { FAILING } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { HOST } from './host.js';
 import { type HeldRequest, requestGate, type Verdict } from './request-gate.page.js';
-import { findListeners } from './request-listeners.js';
+import { findListeners, findViewEvents } from './request-listeners.js';
 
 const BINDING = 'quorRequest';
 const ANSWER = 'quorAnswerRequests';
@@ -32,7 +32,7 @@ export class RequestGate {
     });
     await this.#session.send('Runtime.addBinding', { name: BINDING });
     const { exceptionDetails } = await this.#session.send('Runtime.callFunctionOn', {
-      objectId: await findListeners(this.#session),
+      objectId: await findListeners(this.#session, await findViewEvents(this.#session)),
       functionDeclaration: `function () { globalThis.${ANSWER} = (${requestGate})('${BINDING}', '${HOST}', '${FAILING}', this); }`,
     });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);

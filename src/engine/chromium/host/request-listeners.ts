@@ -1,11 +1,23 @@
 import type { ProtocolSession } from '../protocol/connection.js';
 
+/** What a frame of the host page tells of its requests by; resolves with the object id. */
+export async function findViewEvents(session: ProtocolSession): Promise<string> {
+  const { result } = await session.send('Runtime.evaluate', {
+    expression: "document.createElement('controlledframe').request",
+  });
+  const { privateProperties = [] } = await session.send('Runtime.getProperties', {
+    objectId: result.objectId!,
+    ownProperties: true,
+  });
+  return privateProperties.find(({ name }) => name === '#webRequest')!.value!.objectId!;
+}
+
 /**
- * Chromium tells the host page of every request of a view, but wants a listener's answer before it returns. Its own
- * scripts could wait: a mark on the listener says whether they do. They keep the table of listeners in a closure, which
- * only the protocol can reach. Resolves with the table's object id; rejects in a Chromium that has no such table.
+ * Chromium tells of requests, but wants a listener's answer before it returns. Its own scripts could wait: a mark on the
+ * listener says whether they do. They keep the table of listeners in a closure, which only the protocol can reach. Resolves
+ * with the table's object id; rejects in a Chromium that has no such table.
  */
-export async function findListeners(session: ProtocolSession): Promise<string> {
+export async function findListeners(session: ProtocolSession, events: string): Promise<string> {
   const properties = (objectId: string) => session.send('Runtime.getProperties', { objectId, ownProperties: true });
   const call = async (objectId: string, functionDeclaration: string, ...args: string[]) => {
     const list = args.map((argument) => ({ objectId: argument }));
@@ -23,11 +35,6 @@ export async function findListeners(session: ProtocolSession): Promise<string> {
     throw new Error(`Chromium has no ${wanted}`);
   };
 
-  const { result } = await session.send('Runtime.evaluate', {
-    expression: "document.createElement('controlledframe').request",
-  });
-  const { privateProperties = [] } = await properties(result.objectId!);
-  const events = privateProperties.find(({ name }) => name === '#webRequest')!.value!.objectId!;
   const add = await call(events, 'function () { return this.onBeforeRequest.addListener; }');
   const innerAdd = await call(
     await inClosure(add, 'getPrivateImpl'),

@@ -124,7 +124,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         browser.pages.set(targetId, this);
         browser.requests.frames.add(targetId, this);
       },
-      prepare: (session, targetId) => Promise.all([this.#prepare(session, targetId), browser.guarded]),
+      prepare: (session, targetId) =>
+        Promise.all([this.#prepare(session, targetId), browser.guarded, this.isTrusted || browser.strayGuarded]),
       lost: () => this.destroy(),
     });
     this.dialog = new PageDialog({

@@ -34,13 +34,19 @@ interface Frame {
 /** After that a frame's request is decided as a worker's is. */
 const LONGEST_UNKNOWN_MS = 1000;
 
+/** By then a document that has been left has sent its last, unless it means harm. */
+const LONGEST_ENDING_MS = 10_000;
+
 /** Whose each frame is, and what it shows. A request names only its frame. */
 export class KnownFrames {
   readonly #frames = new Map<string, Frame>();
+  /** Documents that were left lately, and can still be sending. */
+  readonly #ending = new Set<Frame>();
   readonly #awaited = new Map<string, (() => void)[]>();
 
   add(frameId: string, page: RequestingPage, url = '', parentId?: string): void {
     const known = this.#frames.get(frameId);
+    if (known && url && known.url !== url) this.#left(known);
     this.#frames.set(frameId, {
       page,
       url: url || (known?.url ?? ''),
@@ -61,11 +67,19 @@ export class KnownFrames {
   }
 
   remove(frameId: string): void {
+    const frame = this.#frames.get(frameId);
+    if (frame) this.#left(frame);
     this.#frames.delete(frameId);
   }
 
   removePage(page: RequestingPage): void {
     for (const [frameId, frame] of this.#frames) if (frame.page === page) this.remove(frameId);
+  }
+
+  #left(frame: Frame): void {
+    const left = { ...frame };
+    this.#ending.add(left);
+    setTimeout(() => this.#ending.delete(left), LONGEST_ENDING_MS).unref();
   }
 
   hasFrames(frameId: string): boolean {
@@ -97,14 +111,17 @@ export class KnownFrames {
   }
 
   partitions(): Partition[] {
-    return [...new Set([...this.#frames.values()].map(({ page }) => page.partition))];
+    return [...new Set([...this.#frames.values(), ...this.#ending].map(({ page }) => page.partition))];
   }
 
   partitionsShowing(address: string): Partition[] {
-    const origin = originOf(address);
-    if (!origin || origin === 'null') return []; // Documents without an origin have nothing in common.
-    const showing = [...this.#frames.values()].filter(({ url }) => originOf(url) === origin);
-    return [...new Set(showing.map(({ page }) => page.partition))];
+    return partitionsWith(address, this.#frames.values());
+  }
+
+  /** Those that something may come from which names no view but this origin. */
+  partitionsSending(origin: string): Partition[] {
+    const found = partitionsWith(origin, [...this.#frames.values(), ...this.#ending]);
+    return found.length ? found : this.partitions();
   }
 
   /** Whether a local file asks. A frame's own document is the doing of the one around it. */
@@ -116,6 +133,13 @@ export class KnownFrames {
     while (frame && /^(?:about:|$)/.test(frame.url)) frame = parentOf(frame);
     return isInnerFile((frame?.next || frame?.url)?.replace(/^blob:/, '') ?? '');
   }
+}
+
+function partitionsWith(address: string, frames: Iterable<Frame>): Partition[] {
+  const origin = originOf(address);
+  if (!origin || origin === 'null') return []; // Documents without an origin have nothing in common.
+  const showing = [...frames].filter(({ url }) => originOf(url) === origin);
+  return [...new Set(showing.map(({ page }) => page.partition))];
 }
 
 function originOf(url: string): string {

@@ -1,8 +1,16 @@
 import type { ResourceType } from '../../contract.js';
 import type { HeldRequest, Verdict } from '../host/request-gate.page.js';
-import { isForMailProgram, isInnerFile, viewStartingAt } from '../protocol/addresses.js';
-import type { RequestingPage } from './known-frames.js';
-import type { Partition } from './partition.js';
+import type { StrayRequest } from '../host/stray-gate.page.js';
+import {
+  askedSocket,
+  isFailing,
+  isForMailProgram,
+  isInnerFile,
+  isStart,
+  viewStartingAt,
+} from '../protocol/addresses.js';
+import type { KnownFrames, RequestingPage } from './known-frames.js';
+import { askPartitions, type Partition } from './partition.js';
 
 const TYPES: Record<string, ResourceType> = {
   main_frame: 'mainFrame',
@@ -13,6 +21,8 @@ const TYPES: Record<string, ResourceType> = {
   webtransport: 'other',
   xmlhttprequest: 'xhr',
 };
+
+const typeOf = (type: string) => TYPES[type] ?? (type as ResourceType);
 
 export interface RequestHookParts {
   pages: ReadonlyMap<string, RequestingPage & { id: number }>;
@@ -31,11 +41,22 @@ export function askHook({ pages, partition, beforeUpload }: RequestHookParts) {
     else if (isInnerFile(url)) answer(hasBody ? 'refuse' : 'go');
     else if (isMainFrame && viewStartingAt(url) === view) answer('go');
     else {
-      partition(name).beforeRequest({ url, resourceType: TYPES[type] ?? (type as ResourceType) }, (isCancelled) => {
+      partition(name).beforeRequest({ url, resourceType: typeOf(type) }, (isCancelled) => {
         if (hasBody && page) beforeUpload(page.targetId);
         if (!isCancelled) answer('go');
         else answer(isMainFrame ? 'fail' : 'refuse');
       });
     }
+  };
+}
+
+/** Asks about what belongs to no view, at the partitions that it may come from. */
+export function askAboutStray(frames: KnownFrames) {
+  return ({ url, type, initiator = url }: StrayRequest, answer: (verdict: Verdict) => void): void => {
+    const isOwn = isStart(url) || isFailing(url) || isInnerFile(url) || askedSocket(url) !== null;
+    const partitions = isOwn ? [] : frames.partitionsSending(initiator);
+    askPartitions(partitions, { url, resourceType: typeOf(type) }, (isCancelled) =>
+      answer(isCancelled ? 'refuse' : 'go'),
+    );
   };
 }

@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
+import { isStrayGate } from '../host/stray-gate.js';
 import { BLOCKED_HOST, SOCKET_QUESTION } from '../protocol/addresses.js';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { callText } from '../protocol/page-script.js';
@@ -43,6 +44,7 @@ export class Workers {
   }
 
   add({ targetId, type, url }: Protocol.Target.TargetInfo): void {
+    if (isStrayGate(url)) return;
     this.#workers.set(targetId, { type, url, partitions: this.#frames.partitionsShowing(url) });
     this.#frames.announce(targetId);
   }
@@ -71,7 +73,7 @@ export class Workers {
   async attach(): Promise<void> {
     const { root } = this.#connection;
     root.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type, targetId, url } }) => {
-      if (!TYPES.includes(type)) return;
+      if (!TYPES.includes(type) || isStrayGate(url)) return;
       // A shared worker without an address of its own begins too soon: what it requests would never be paused.
       if (/^https?:/.test(url)) this.#attached(this.#connection.session(sessionId), targetId);
       else root.post('Target.closeTarget', { targetId });

@@ -5,6 +5,7 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { canBeRun, findProgram } from '../../../base/programs.js';
 import { OFF_SCREEN } from '../host/host-window.js';
+import { STRAY_GATE_SWITCH } from '../host/stray-gate.js';
 import { BLOCKED_HOST, FILES_HOST } from '../protocol/addresses.js';
 import { Connection } from '../protocol/connection.js';
 import { pathWithoutMenu } from './menu-entry.js';
@@ -97,6 +98,7 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     ]}`,
     // Without it a covered window makes all its pages "hidden", and pictures of them never come.
     '--disable-backgrounding-occluded-windows',
+    STRAY_GATE_SWITCH,
     ...options.switches,
   ];
   if (options.headless) args.push('--headless=new');

@@ -5,6 +5,7 @@ import type { HostOrder } from '../host/host.page.js';
 import { type HostServer, startHostServer } from '../host/host-server.js';
 import { HostWindow } from '../host/host-window.js';
 import { RequestGate } from '../host/request-gate.js';
+import { StrayGate } from '../host/stray-gate.js';
 import { UNSEEN_VIEW } from '../host/surface.js';
 import { readClientHints } from '../page/client-hints.js';
 import { Requests } from '../partition/requests.js';
@@ -33,8 +34,11 @@ export interface LaunchOptions {
 export interface Launched {
   readonly requests: Requests;
   readonly gate: RequestGate;
+  readonly strays: StrayGate;
   /** Resolves once nothing that views request passes by. */
   readonly guarded: Promise<void>;
+  /** The same of what belongs to no view, or no longer. */
+  readonly strayGuarded: Promise<void>;
   /** The targets of views that have begun by now, by the view's number. */
   readonly viewTargets: Map<number, string>;
   readonly chromium: Chromium;
@@ -79,7 +83,7 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
 async function open(
   chromium: Chromium,
   server: HostServer,
-  { headless, settings }: LaunchOptions,
+  { userData, headless, settings }: LaunchOptions,
   isOpening: boolean,
 ): Promise<Launched> {
   const { root } = chromium.connection;
@@ -95,9 +99,13 @@ async function open(
     Host.open(chromium.connection, isOpening, [FIRST_VIEW_ORDER]),
   ]);
   const gate = new RequestGate(host.session);
+  const strays = new StrayGate(chromium.connection);
   const guarded = gate.open().catch((error: Error) => {
     chromium.connection.logFailure('holding requests in the host page', error);
     return requests.pauseAll(root);
+  });
+  const strayGuarded = strays.open(userData).catch((error: Error) => {
+    chromium.connection.logFailure('holding requests that belong to no view', error);
   });
   const [window, clientHints] = await Promise.all([
     HostWindow.open({
@@ -110,7 +118,21 @@ async function open(
     }),
     readClientHints(host.session, version),
   ]);
-  return { chromium, host, window, requests, gate, guarded, viewTargets, server, userAgent, clientHints, version };
+  return {
+    chromium,
+    host,
+    window,
+    requests,
+    gate,
+    strays,
+    guarded,
+    strayGuarded,
+    viewTargets,
+    server,
+    userAgent,
+    clientHints,
+    version,
+  };
 }
 
 /** Only one that hangs takes so long. On a slow disk it may still be writing down the user's logins. */

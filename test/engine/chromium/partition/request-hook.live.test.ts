@@ -43,6 +43,12 @@ before(async () => {
     '/late-frame': '<iframe src="/late-fetch"></iframe>',
     '/late-word': `<script>onpagehide = () => fetch('/secret', { keepalive: true })</script>`,
     '/hold': (_request, response) => held(() => response.writeHead(302, { Location: '/secret' }).end()),
+    // By then Chromium has forgotten whose frame it was.
+    '/slow-word': `<script>onpagehide = () => {
+      for (const end = Date.now() + 700; Date.now() < end; );
+      navigator.sendBeacon('/secret');
+    }</script>`,
+    '/slow-frame': frame('b', '/slow-word'),
     '/worker.js': (_request, response) => {
       const headers = { 'Content-Type': 'text/javascript', 'Referrer-Policy': 'no-referrer' };
       response.writeHead(200, headers).end(`fetch('/secret')`);
@@ -82,20 +88,24 @@ test('a partition is asked about the requests of frames at every depth, of worke
 });
 
 test('a partition is asked about what outlives its page or document', async () => {
-  const other = openPage('other');
+  // Without another page of its site the process of a frame would end with it.
+  const other = openPage('late');
   await load(other, site.url('/other', 'b.localhost'));
   const close = async (page: WebContents) => {
     const closed = next(page, 'destroyed');
     page.close();
     await closed;
   };
+  const removeFrame = (page: WebContents) => page.executeJavaScript(`document.querySelector('iframe').remove()`);
   const cases: [path: string, leave: (page: WebContents) => Promise<unknown>][] = [
     ['/late-word', close],
     ['/late-worker', close],
     ['/late-fetch', close],
     ['/late-fetch', (page) => load(page, site.url('/next'))],
     ['/late-fetch', (page) => load(page, site.url('/next', 'b.localhost'))],
-    ['/late-frame', (page) => page.executeJavaScript(`document.querySelector('iframe').remove()`)],
+    ['/late-frame', removeFrame],
+    ['/slow-frame', removeFrame],
+    ['/slow-frame', close],
   ];
   for (const [path, leave] of cases) {
     const wasAsked = new Promise<void>((resolve, reject) => {
@@ -111,7 +121,7 @@ test('a partition is asked about what outlives its page or document', async () =
     });
     const page = openPage('late');
     await load(page, site.url(path));
-    const release = path === '/late-word' ? () => {} : await holding;
+    const release = path.endsWith('-word') || path === '/slow-frame' ? () => {} : await holding;
     await leave(page);
     release();
     await wasAsked;
