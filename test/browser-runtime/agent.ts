@@ -38,6 +38,17 @@ export async function startAgent() {
 
 export type Agent = Awaited<ReturnType<typeof startAgent>>;
 
+const LOADED = `new Promise((done) => {
+  if (document.readyState === 'complete') done();
+  else addEventListener('load', done);
+})`;
+
+/** Waits until the page has its frames as well. An agent would not: some of them never come. */
+export async function untilLoaded({ runtime }: Agent, session: string): Promise<void> {
+  const { client } = runtime.workbenches.get(runtime._activeTabId(session))!;
+  await client.send('Runtime.evaluate', { expression: LOADED, awaitPromise: true });
+}
+
 /** Leaves the agent the elements that the page itself lists, as when a page gives no snapshot. */
 export async function listBySelectors({ runtime }: Agent, session: string) {
   const { client, selectorMap } = runtime.workbenches.get(runtime._activeTabId(session))!;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { type Site, startSite } from '../../harness/site.js';
-import { type Agent, startAgent } from '../agent.js';
+import { type Agent, startAgent, untilLoaded } from '../agent.js';
 
 /** A frame of another site, as the services have theirs. */
 const frame = (path: string, host = 'b.localhost') =>
@@ -45,6 +45,7 @@ test('a page that tests for a person is told from one that only speaks of it', a
     const session = `page${at}`;
     await agent.run('newTab', session, { url: site.url(path) });
     await agent.run('settle', session);
+    await untilLoaded(agent, session);
     const { captcha } = await agent.run('observe', session);
     assert.equal(captcha.kind, kind, `${path}: ${JSON.stringify(captcha)}`);
   }
@@ -54,6 +55,7 @@ test("a test in a service's frame stands until the person has passed it, and not
   const { run, runtime } = agent;
   await run('newTab', 's', { url: site.url('/sign-in') });
   await run('settle', 's');
+  await untilLoaded(agent, 's');
   assert.equal((await run('observe', 's')).captcha.requiresUserInput, true);
   assert.equal((await run('waitForCaptcha', 's', { timeoutMs: 100, pollMs: 1 })).cleared, false);
   const { client, targetManager } = runtime.workbenches.get(runtime._activeTabId('s'))!;

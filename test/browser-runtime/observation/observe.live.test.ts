@@ -8,7 +8,7 @@ import {
   snapshotCaptureParams,
 } from '../../../src/browser-runtime/dom/index.js';
 import { type Site, startSite } from '../../harness/site.js';
-import { type Agent, startAgent } from '../agent.js';
+import { type Agent, startAgent, untilLoaded } from '../agent.js';
 
 const frame = (id: string, path: string, host: string) =>
   `<iframe id="${id}"></iframe><script>${id}.src = 'http://${host}:' + location.port + '${path}'</script>`;
@@ -83,16 +83,10 @@ after(async () => {
   await site.close();
 });
 
-const LOADED = `new Promise((done) => {
-  if (document.readyState === 'complete') done();
-  else addEventListener('load', done);
-})`;
-
 async function open(session: string, path: string, { loads = true } = {}) {
   await agent.run('newTab', session, { url: site.url(path) });
   await agent.run('settle', session);
-  const { client } = agent.runtime.workbenches.get(session)!;
-  if (loads) await client.send('Runtime.evaluate', { expression: LOADED, awaitPromise: true });
+  if (loads) await untilLoaded(agent, session);
   return (params: object = {}) => agent.run('observe', session, params);
 }
 
