@@ -103,8 +103,6 @@ export const captureOperations = {
     client.send('Accessibility.enable', undefined, sessionId).catch(() => {});
     const frameId = sessionId ? targetManager.sessions.get(sessionId) : targetManager.ownTargetId;
     if (capture && frameId) {
-      // The engine keeps a tree from the first question on. Without one it makes a new one for each element's role.
-      client.send('Accessibility.getRootAXNode', {}, sessionId).catch(() => {});
       const summary = await accessibilityOfCapture(client, { frameId, sessionId }, capture).catch((error) => {
         // A page that hangs would keep its tree back as well.
         if (error?.code === 'CDP_COMMAND_TIMEOUT') throw error;

@@ -51,6 +51,8 @@ export async function accessibilityOfCapture(
   const [{ executionContextId: contextId }, { frameTree }] = await Promise.all([
     client.send('Page.createIsolatedWorld', world, sessionId, AX_TIMEOUT_MS),
     client.send('Page.getFrameTree', undefined, sessionId, AX_TIMEOUT_MS),
+    // The engine keeps a tree from the first question on. Without one, a question for an element's role can end its process.
+    client.send('Accessibility.getRootAXNode', {}, sessionId, AX_TIMEOUT_MS),
   ]);
   const objectGroup = `quor-browser-accessibility-${Math.random().toString(36).slice(2)}`;
   const begin = callText(beginReading, objectGroup, readAccessibility, UNTOLD, TO_ASK, KEYS_HOLDER_ID, readContentSize);
