@@ -44,8 +44,7 @@ export interface Listener {
  * frames, or what outlives those would pass.
  *
  * Once the document that sent a request has gone, Chromium tells of no later hop, but still of the next answer: so where a
- * redirect leads is decided before it is followed. `failing` is where loads go that are to
- * fail, before their address.
+ * redirect leads is decided before it is followed. `failing` is where loads go that are to fail, before their address.
  */
 export function requestGate(binding: string, host: string, failing: string, listeners: Record<string, Listener>) {
   /** Of what is known of requests. Those that are forgotten are decided about twice. */

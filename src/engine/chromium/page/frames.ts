@@ -82,6 +82,7 @@ export class Frames {
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       entrance.stopped(frameId);
       known.leaves(frameId);
+      forgotten.loaded(frameId);
     });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason !== 'remove') return;
