@@ -42,7 +42,8 @@ test('a dialog dims the pages, which stay live below, and hears of a click and o
   await until('the dim layer has loaded', () => isLoaded(scrim));
   await click(PANE.x + 50, PANE.y + 50);
   await until('the click is told', () => messages.length === 1);
-  browser.engine.test!.press(browser.state.window!, 'Escape');
+  // The layer that it dismisses need not answer that the key is up.
+  browser.engine.test!.press(browser.state.window!, 'Escape').catch(() => {});
   await until('the key is told', () => messages.length === 2);
   assert.deepEqual(messages.splice(0), [['quor:scrim:dismissed'], ['quor:scrim:dismissed']]);
   assert.equal(scrim.getVisible!(), true);
@@ -100,7 +101,8 @@ test('live tiles float above the board, open what they stand for, and turn into 
 test('a still of the session in front exists only while the agent does not work there', async () => {
   const { ask, host } = browser;
   const capture = async (id: string) => (await ask('quor:browser:captureThumbnail', { id })).dataUrl;
-  assert.match((await capture('one'))!, /^data:image\/jpeg/);
+  // There is none before the page has been drawn in its new place.
+  await until('a still', async () => /^data:image\/jpeg/.test((await capture('one')) ?? ''));
   assert.equal(await capture('two'), null);
   const runtime = host.browserRuntime!;
   await runtime.beginControl('one', { controlId: 'turn' });
