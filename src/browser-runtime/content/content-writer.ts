@@ -66,8 +66,8 @@ export function contentWriter<Node>(
   /** Whether a reader sees a gap or a new line between the element and the words beside it. */
   const standsApart = (node: Node) => {
     if (!isElement(node)) return false;
-    const display = reader.display(node);
     if (reader.tag(node) === 'button') return true;
+    const display = reader.display(node);
     return display ? !/^(?:inline|contents|ruby|none)/.test(display) : !phrasing.has(reader.tag(node));
   };
 

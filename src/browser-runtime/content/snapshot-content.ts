@@ -88,15 +88,27 @@ const hasBox = ({ computedStyles }: SnapshotNode) => computedStyles.display !== 
 
 /** The styles of what is not displayed are missing, as its box is. Some elements never have one of their own. */
 function isUnrendered(node: SnapshotNode): boolean {
-  if (hasBox(node) || BOXLESS.has(node.tag)) return false;
+  if (hasBox(node) || BOXLESS.has(node.tag) || holdsBox(node)) return false;
   const around = boxAround(node);
-  if (!around || around.computedStyles['content-visibility'] === 'auto') return false;
-  const open = [...node.children];
-  for (let inner = open.pop(); inner; inner = open.pop()) {
-    if (hasBox(inner)) return false;
-    for (const child of inner.children) open.push(child);
+  return around !== null && around.computedStyles['content-visibility'] !== 'auto';
+}
+
+/** As far as it has been looked up: a script can nest elements so deep that to look again in each would take for ever. */
+const boxHolders = new WeakMap<SnapshotNode, boolean>();
+
+function holdsBox(top: SnapshotNode): boolean {
+  const known = boxHolders.get(top);
+  if (known !== undefined) return known;
+  const seen = [...top.children];
+  for (const node of seen) {
+    if (hasBox(node)) {
+      for (let outer = node.parent; outer && !boxHolders.get(outer); outer = outer.parent) boxHolders.set(outer, true);
+      return true;
+    }
+    for (const child of node.children) seen.push(child);
   }
-  return true;
+  for (const node of [top, ...seen]) boxHolders.set(node, false);
+  return false;
 }
 
 function boxAround(node: SnapshotNode): SnapshotNode | null {

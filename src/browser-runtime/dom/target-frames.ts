@@ -1,6 +1,6 @@
 import { serializedBackendNodeLineIndexes } from './dom-text.js';
 import { formatElementsText } from './element-lines.js';
-import { ELEMENT_MARK, LINE_INDEX_MARK, quotedFact, textOfLines } from './text-lines.js';
+import { LINE_INDEX_MARK, quotedFact, textOfLines } from './text-lines.js';
 import type { ObservedElement, TargetFrameFacts, TargetObservation, TextIndexKind } from './types.js';
 
 const TARGET_SOURCE = 'target-session';
@@ -107,7 +107,10 @@ export function remapTargetFrameText(
   return text
     .split('\n')
     .map((line) =>
-      line.replace(LINE_INDEX_MARK, (_mark, before: string, own: string) => before + (indexes.get(own) ?? own)),
+      line.replace(
+        LINE_INDEX_MARK,
+        (_mark, before: string, start: string, own: string) => `${before}${start}${indexes.get(own) ?? own}]`,
+      ),
     )
     .join('\n');
 }
@@ -115,12 +118,12 @@ export function remapTargetFrameText(
 export function withoutIndexMarks(text: string): string {
   return text
     .split('\n')
-    .map((line) => line.replace(ELEMENT_MARK, '$1'))
+    .map((line) => line.replace(LINE_INDEX_MARK, '$1'))
     .join('\n');
 }
 
 function elementsWithoutLine(elements: ObservedElement[], text: string): ObservedElement[] {
-  const marked = new Set(text.split('\n').map((line) => LINE_INDEX_MARK.exec(line)?.[2]));
+  const marked = new Set(text.split('\n').map((line) => LINE_INDEX_MARK.exec(line)?.[3]));
   return elements.filter((element) => !marked.has(String(element.index)));
 }
 

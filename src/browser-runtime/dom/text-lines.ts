@@ -59,8 +59,5 @@ export function indexMark(
 
 export const SCROLL_MARK = '|scroll element';
 
-/** An index mark where a line may carry one: what stands before the number, and the number. */
-export const LINE_INDEX_MARK = /^(\s*(?:\|SHADOW\([^)]*\)\|)?\*?(?:\|scroll element)?\[)([0-9]+)(?=\]<)/;
-
-/** All that marks an element as one to act on, after its indent. */
-export const ELEMENT_MARK = /^(\s*(?:\|SHADOW\([^)]*\)\|)?)\*?(?:\|scroll element)?\[[0-9]+\](?=<)/;
+/** An index mark where a line may carry one: what stands before it, its beginning, and the number. */
+export const LINE_INDEX_MARK = /^(\s*(?:\|SHADOW\([^)]*\)\|)?)(\*?(?:\|scroll element)?\[)([0-9]+)\](?=<)/;

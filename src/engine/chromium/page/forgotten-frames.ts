@@ -12,11 +12,8 @@ export class ForgottenFrames {
   /** Frames on their way to a document, each with the processes whose scripts have waited meanwhile. */
   readonly #coming = new Map<string, Promise<string>[]>();
   readonly #waiting = new Set<Promise<string>>();
-  /** Frames whose document is there and still loads. */
-  readonly #loading = new Set<string>();
-  /** By page: how many documents had come when it was frozen last. */
-  readonly #frozen = new WeakMap<ProtocolSession, number>();
-  #arrived = 0;
+  /** The pages of frames whose document is there and still loads. */
+  readonly #loading = new Map<string, ProtocolSession>();
 
   /** Resolves with the process once its script has gone on. */
   scriptWaits(process: Promise<string>): void {
@@ -35,14 +32,12 @@ export class ForgottenFrames {
     const waits = this.#coming.get(frameId);
     this.remove(frameId);
     if (!waits?.length) return;
-    this.#loading.add(frameId);
-    this.#arrived += 1;
-    const place = this.#arrived;
+    this.#loading.set(frameId, page);
     Promise.all([processOf(session), Promise.allSettled(waits)]).then(
       ([own, held]) => {
         if (!held.some((wait) => wait.status === 'fulfilled' && wait.value === own)) return;
         setTimeout(() => {
-          if (this.#loading.has(frameId) && (this.#frozen.get(page) ?? 0) < place) this.#free(page);
+          if (this.#loading.has(frameId)) this.#free(page);
         }, PATIENCE).unref();
       },
       () => {
@@ -61,8 +56,9 @@ export class ForgottenFrames {
     this.#loading.delete(frameId);
   }
 
+  /** With all its frames. */
   #free(page: ProtocolSession): void {
-    this.#frozen.set(page, this.#arrived);
+    for (const [frameId, other] of this.#loading) if (other === page) this.#loading.delete(frameId);
     for (const state of ['frozen', 'active'] as const) page.post('Page.setWebLifecycleState', { state });
   }
 }

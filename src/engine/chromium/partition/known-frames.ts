@@ -77,9 +77,8 @@ export class KnownFrames {
   }
 
   #left(frame: Frame): void {
-    const left = { ...frame };
-    this.#ending.add(left);
-    setTimeout(() => this.#ending.delete(left), LONGEST_ENDING_MS).unref();
+    this.#ending.add(frame);
+    setTimeout(() => this.#ending.delete(frame), LONGEST_ENDING_MS).unref();
   }
 
   hasFrames(frameId: string): boolean {

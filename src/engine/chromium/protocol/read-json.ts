@@ -100,8 +100,8 @@ export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
       if (row.length > LONGEST_SHARED) continue;
       let hash = row.length;
       // No iterator: that would take a quarter of all the memory that a look at a page does.
-      for (let place = 0; place < row.length; place++) {
-        const member = row[place];
+      for (let index = 0; index < row.length; index++) {
+        const member = row[index];
         hash = (Math.imul(hash, 31) + (typeof member === 'number' ? member : 0)) | 0;
       }
       const place = Math.abs(hash % SHARED_ROWS);
