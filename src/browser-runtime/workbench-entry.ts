@@ -46,6 +46,8 @@ export interface WorkbenchEntry {
   recentDialogs: Pick<PageDialog, 'type' | 'message'>[];
   /** Those that no answer to the agent has told of yet. They are answered at once, so that nobody sees them. */
   untoldDialogs: AnsweredDialog[];
+  /** How many prints are being saved. They are lost with the page. */
+  runningPrints?: number;
   /** The last file chooser that an action of the agent was not shown, until a file is given. */
   fileQuestion?: FileQuestion | null;
   captchaState: CaptchaState;

@@ -25,7 +25,8 @@ export const actionActivityOperations = {
 
   /** Whether anything at all is in flight on the tab. */
   isWorkbenchBusy(tabId: string): boolean {
-    return this._tabActivityCounts.has(String(tabId));
+    const id = String(tabId);
+    return this._tabActivityCounts.has(id) || Boolean(this.workbenches.get(id)?.runningPrints);
   },
 
   /** Whether the session's pages are still about to show, or to lose, what tells the user of a turn. */

@@ -128,6 +128,7 @@ export const clickDownloadOperations = {
     entry: WorkbenchEntry,
     { sessionId, timeoutMs }: { sessionId?: string | undefined; timeoutMs?: number },
   ) {
+    entry.runningPrints = (entry.runningPrints ?? 0) + 1;
     try {
       const request = { printBackground: true, preferCSSPageSize: true };
       const { data } = await entry.client.send('Page.printToPDF', request, sessionId, timeoutMs);
@@ -158,6 +159,8 @@ export const clickDownloadOperations = {
     } catch (error) {
       this.log(`[browser-runtime] print-to-pdf fallback: ${errorText(error)}`);
       return null;
+    } finally {
+      entry.runningPrints -= 1;
     }
   },
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;

@@ -48,3 +48,17 @@ test("the agent's quiet reads keep the tab, and the user hears nothing of them",
     ],
   );
 });
+
+test('a tab is busy until its prints are saved, and no longer than that', async () => {
+  const { runtime, pages, open } = startTabs();
+  const tab = await open('s');
+  let fail!: (error: Error) => void;
+  const printed = new Promise<object>((_, reject) => {
+    fail = reject;
+  });
+  pages.get('s')!.debugger.respond = (method) => (method === 'Page.printToPDF' ? printed : {});
+  const saved = runtime._savePrint(tab, {});
+  assert.equal(runtime.isWorkbenchBusy('s'), true);
+  fail(new Error('the page has gone'));
+  assert.deepEqual([await saved, runtime.isWorkbenchBusy('s')], [null, false]);
+});
