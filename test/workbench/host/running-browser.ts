@@ -8,8 +8,12 @@ type Handlers = ReturnType<typeof setUpBrowser>['handlers'];
 
 export const PANE = { x: 100, y: 50, width: 640, height: 400 };
 
+/** On a slow machine a view would be given up while its test still needs it. A test of just that sets its own. */
+const KEEPING_VIEWS = { QUOR_LIVE_VIEW_BUDGET: '100', QUOR_VIEW_IDLE_TTL_MS: '3600000', QUOR_MEM_GOVERNOR: '0' };
+
 /** The browser workbench over a real engine in the test's own process, with a window whose page only keeps quiet. */
 export async function startBrowser(options: Parameters<typeof startEngine>[0] = {}) {
+  for (const [name, value] of Object.entries(KEEPING_VIEWS)) process.env[name] ??= value;
   const engine = await startEngine(options);
   const state = { isAppQuitting: false, window: null as BrowserWindow | null };
   const openWindow = async () => {
