@@ -473,6 +473,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.navigationEvents.cancelled();
   }
 
+  get isLeaving(): boolean {
+    return this.navigation.isLeaving;
+  }
+
   isRevisiting(url: string): boolean {
     return withoutFragment(this.navigationEvents.revisited) === withoutFragment(toOuter(url));
   }

@@ -12,6 +12,8 @@ export interface RequestingPage {
   takeRefused(url: string): boolean;
   /** Local files that were documents of this page. */
   readonly shownFiles: Set<string>;
+  /** Whether it is about to go to another document, or has been told to. */
+  readonly isLeaving: boolean;
   /** Whether the page is going there by a reload or a step in its history. */
   isRevisiting(url: string): boolean;
   /** The shell's own page; any other document from a file gets an origin of its own, as browsers do it. */
@@ -111,6 +113,11 @@ export class KnownFrames {
 
   partitions(): Partition[] {
     return [...new Set([...this.#frames.values(), ...this.#ending].map(({ page }) => page.partition))];
+  }
+
+  /** Whether any page or frame is on its way to another document. */
+  areLeaving(): boolean {
+    return [...this.#frames.values()].some(({ next, page }) => next !== '' || page.isLeaving);
   }
 
   partitionsShowing(address: string): Partition[] {

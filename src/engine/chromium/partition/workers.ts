@@ -103,6 +103,8 @@ export class Workers {
   }
 
   #endIdle(): void {
+    // One may be answering for a document that is on its way, which would then never come.
+    if (this.#frames.areLeaving()) return;
     for (const [targetId, { type, url }] of this.#workers) {
       if (type !== 'service_worker' || this.#frames.partitionsShowing(url).length) continue;
       this.#connection.root.post('Target.closeTarget', { targetId });
