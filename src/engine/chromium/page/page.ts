@@ -337,8 +337,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     const gone = new Promise<void>((resolve) => {
       this.#restarted = resolve;
     });
-    // The answer is the crash.
-    await Promise.all([gone, session.send('Page.crash').catch(() => {})]);
+    // One that is on its way elsewhere would not be ended.
+    session.post('Page.stopLoading');
+    const answer = await session.send('Page.crash').catch(({ message }: Error) => message);
+    if (answer === 'Target crashed') await gone;
     this.#restarted = null;
   }
 

@@ -5,6 +5,8 @@ import { addView, load, next, startEngine, type TestEngine } from '../../../harn
 import { type Site, startSite } from '../../../harness/site.js';
 
 const HANG = 'while (true);';
+/** Not even the protocol ends this. */
+const WAIT = `{ const request = new XMLHttpRequest(); request.open('GET', '/never', false); request.send(); }`;
 
 let engine: TestEngine;
 let window: BrowserWindow;
@@ -36,6 +38,21 @@ async function open(path = '/'): Promise<WebContents> {
   return page;
 }
 
+/** The opener's scripts have it as `popup`. */
+async function openPopup(opener: WebContents, url = '/popup'): Promise<WebContents> {
+  const opened = new Promise<WebContents>((resolve) => {
+    opener.setWindowOpenHandler(() => ({
+      action: 'allow',
+      createWindow: ({ webContents }) => {
+        webContents!.once('did-stop-loading', () => resolve(webContents!));
+        return webContents!;
+      },
+    }));
+  });
+  await opener.executeJavaScript(`popup = open('${url}'); 1`);
+  return opened;
+}
+
 /** Returns once the script runs. */
 async function run(page: WebContents, script: string): Promise<void> {
   const started = next(page, 'console-message');
@@ -48,11 +65,7 @@ test('a hung page holds up no other one of its site, and each way out frees it',
   const ways: [script: string, leave: (page: WebContents) => void, path: string][] = [
     [HANG, (page) => page.reload(), '/second'],
     [`setInterval(() => { ${HANG} }, 1)`, (page) => page.navigationHistory.goBack(), '/'],
-    [
-      `{ const request = new XMLHttpRequest(); request.open('GET', '/never', false); request.send(); }`,
-      (page) => void page.loadURL(site.url('/third')),
-      '/third',
-    ],
+    [WAIT, (page) => void page.loadURL(site.url('/third')), '/third'],
   ];
   for (const page of pages) await load(page, site.url('/second'));
   for (const [index, [script]] of ways.entries()) await run(pages[index]!, script);
@@ -76,17 +89,7 @@ test('a hung page holds up no other one of its site, and each way out frees it',
 test('closing a popup that hangs, or does as it goes, frees the page that opened it', async () => {
   const opener = await open();
   for (const isLate of [false, true]) {
-    const opened = new Promise<WebContents>((resolve) => {
-      opener.setWindowOpenHandler(() => ({
-        action: 'allow',
-        createWindow: ({ webContents }) => {
-          webContents!.once('did-stop-loading', () => resolve(webContents!));
-          return webContents!;
-        },
-      }));
-    });
-    await opener.executeJavaScript(`window.open('/popup'); 1`);
-    const popup = await opened;
+    const popup = await openPopup(opener);
     const leaving = new Promise<void>((resolve) => {
       isLeaving = resolve;
     });
@@ -99,6 +102,15 @@ test('closing a popup that hangs, or does as it goes, frees the page that opened
     popup.close();
     assert.equal(await answer, 1);
   }
+});
+
+test('a hung page can be left although another one sends it elsewhere meanwhile', async () => {
+  const opener = await open();
+  const popup = await openPopup(opener, site.url('/popup', 'b.localhost'));
+  await run(popup, WAIT);
+  const loaded = load(popup, site.url('/after', 'b.localhost'));
+  await opener.executeJavaScript(`popup.location = '${site.url('/never', 'b.localhost')}'; 1`);
+  await loaded;
 });
 
 test('closing a hung page frees the frames of other pages that live in its process', async () => {
