@@ -99,7 +99,8 @@ export class Permissions {
       });
     };
     // The file system is one that only the site itself has, as part of its storage.
-    if (permission === 'download' || permission === 'filesystem') answer(true);
+    if (permission === 'filesystem') answer(true);
+    else if (permission === 'download') letDownload(page, url, answer);
     // Chromium doesn't say which devices; the page's own question has.
     else if (permission === 'media') answer(this.#devicesAllowed.delete(page));
     // A handler that fails has granted nothing.
@@ -144,6 +145,16 @@ export class Permissions {
     else this.#granted.delete(key);
     const setting = isGranted ? 'granted' : 'denied';
     await this.#browser.connection.root.send('Browser.setPermission', { permission: { name }, setting, origin });
+  }
+}
+
+/** Once the page has left its document, Chromium tells nobody of the request itself. */
+function letDownload(page: Page, url: string, answer: (granted: boolean) => void): void {
+  if (!/^http/.test(url)) answer(true);
+  else {
+    page.partition.beforeRequest({ url: toOuter(url), resourceType: 'other' }, (isCancelled) =>
+      answer(!isCancelled && !page.isDestroyed()),
+    );
   }
 }
 

@@ -42,6 +42,8 @@ before(async () => {
     '/late-fetch': `<script>fetch('/hold', { keepalive: true })</script>`,
     '/late-frame': '<iframe src="/late-fetch"></iframe>',
     '/late-word': `<script>onpagehide = () => fetch('/secret', { keepalive: true })</script>`,
+    '/late-download': `<a href="/secret" download></a>
+      <script>onpagehide = () => document.querySelector('a').click()</script>`,
     '/hold': (_request, response) => held(() => response.writeHead(302, { Location: '/secret' }).end()),
     // By then Chromium has forgotten whose frame it was.
     '/slow-word': `<script>onpagehide = () => {
@@ -99,6 +101,7 @@ test('a partition is asked about what outlives its page or document', async () =
   const removeFrame = (page: WebContents) => page.executeJavaScript(`document.querySelector('iframe').remove()`);
   const cases: [path: string, leave: (page: WebContents) => Promise<unknown>][] = [
     ['/late-word', close],
+    ['/late-download', close],
     ['/late-worker', close],
     ['/late-fetch', close],
     ['/late-fetch', (page) => load(page, site.url('/next'))],
@@ -121,7 +124,7 @@ test('a partition is asked about what outlives its page or document', async () =
     });
     const page = openPage('late');
     await load(page, site.url(path));
-    const release = path.endsWith('-word') || path === '/slow-frame' ? () => {} : await holding;
+    const release = /worker|fetch|late-frame/.test(path) ? await holding : () => {};
     await leave(page);
     release();
     await wasAsked;
