@@ -13,20 +13,13 @@ export interface StrayRequest {
 type Told = Omit<StrayRequest, 'id'>;
 type Answer = (response: { cancel: boolean }) => void;
 
-declare const chrome: {
-  webRequest: { onBeforeRequest: { addListener(callback: () => void, filter: object, extra: string[]): void } };
-};
-
 /** Runs in the extension's worker. */
 export function strayGate(binding: string, listeners: Record<string, Listener>) {
   const send = (globalThis as unknown as Record<string, (request: string) => void>)[binding]!;
   const held = new Map<number, Answer>();
   let lastId = 0;
-  const before = new Set(Object.keys(listeners));
-  chrome.webRequest.onBeforeRequest.addListener(() => {}, { urls: ['*://*/*', 'ws://*/*', 'wss://*/*'] }, ['blocking']);
-  const added = Object.keys(listeners).find((id) => !before.has(id));
-  // As it was, it would have to answer before it returns.
-  Object.assign(listeners[added!]!, {
+  // The only one there. As it was, it would have to answer before it returns.
+  Object.assign(Object.values(listeners)[0]!, {
     isBlocking: false,
     isAsyncBlocking: true,
     callback: ({ url, type, initiator }: Told, answer: Answer) => {

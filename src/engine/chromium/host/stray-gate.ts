@@ -9,11 +9,19 @@ import { type StrayRequest, strayGate } from './stray-gate.page.js';
 const BINDING = 'quorStray';
 const ANSWER = 'quorAnswerStray';
 const WORKER = 'worker.js';
-/** Chromium gives the worker what it can do only as its own script begins. */
-const SCRIPT = 'globalThis.hasBegun = true; globalThis.begin?.();';
+/**
+ * Chromium gives the worker what it can do only as its own script begins. Until the shell takes over, all is refused: once the
+ * worker has ended, it is the next request that starts it anew.
+ */
+const SCRIPT = `
+  const types = { urls: ['*://*/*', 'ws://*/*', 'wss://*/*'] };
+  chrome.webRequest.onBeforeRequest.addListener(() => ({ cancel: true }), types, ['blocking']);
+  globalThis.hasBegun = true;
+  globalThis.begin?.();
+`;
 const BEGUN = 'new Promise((begin) => { if (globalThis.hasBegun) begin(); else globalThis.begin = begin; })';
-/** Pages begin without it then. In milliseconds. */
-const PATIENCE = 10_000;
+/** Pages begin without it then, and it takes over once it is there. In milliseconds. */
+const PATIENCE = 30_000;
 const KEY = 'UXVvcg==';
 /** What Chromium makes of the key. */
 const EXTENSION = 'aicjieebcobgpjbgndhgemhdjlppcoip';
@@ -59,7 +67,7 @@ export class StrayGate {
         if (isStrayGate(targetInfo.url)) this.#follow(this.#connection.session(sessionId)).then(resolve, reject);
       });
     });
-    const late = pause(PATIENCE, undefined, { ref: false }).then(() => Promise.reject(new Error('It never began')));
+    const late = pause(PATIENCE, undefined, { ref: false }).then(() => Promise.reject(new Error('It is late')));
     await Promise.race([Promise.all([root.send('Extensions.loadUnpacked', { path }), held]), late]);
   }
 

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
+import { RequestGate } from '../../../../src/engine/chromium/host/request-gate.js';
 import type { WebContents } from '../../../../src/engine/contract.js';
 import { load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
@@ -68,7 +70,11 @@ function openPage(partition: string): WebContents {
   return new engine.WebContentsView({ webPreferences: { partition } }).webContents!;
 }
 
-test('a partition is asked about the requests of frames at every depth, of workers and of popups from the first on', async () => {
+function commandLine(processId: number): string {
+  return readFileSync(`/proc/${processId}/cmdline`, 'utf8');
+}
+
+async function checkAsked(): Promise<void> {
   let asked: () => void;
   engine.session.fromPartition('asked').webRequest.onBeforeRequest(({ url }, callback) => {
     const cancel = url.endsWith('/secret');
@@ -86,6 +92,22 @@ test('a partition is asked about the requests of frames at every depth, of worke
     });
     await Promise.all([load(page, site.url(path)), wasAsked]);
     page.close();
+  }
+}
+
+test('a partition is asked about the requests of frames at every depth, of workers and of popups from the first on', () => {
+  return checkAsked();
+});
+
+test('it is also asked where the host page can hold no requests', async ({ mock }) => {
+  mock.method(RequestGate.prototype, 'open', () => Promise.reject(new Error('There are no listeners')));
+  const usual = engine;
+  engine = await startEngine();
+  try {
+    await checkAsked();
+  } finally {
+    await engine.stop();
+    engine = usual;
   }
 });
 
@@ -133,6 +155,29 @@ test('a partition is asked about what outlives its page or document', async () =
   // What a page leaves to be sent later would pass by the hook.
   assert.equal(await other.executeJavaScript('typeof fetchLater'), 'undefined');
   other.close();
+});
+
+test('nothing that outlives its document goes unasked once the process that holds it has crashed', async () => {
+  const other = openPage('crashed');
+  const page = openPage('crashed');
+  await load(other, site.url('/other', 'b.localhost'));
+  let isAsked = false;
+  engine.session.fromPartition('crashed').webRequest.onBeforeRequest(({ url }, callback) => {
+    isAsked ||= url.endsWith('/secret');
+    callback({ cancel: url.endsWith('/secret') });
+  });
+  let isUnasked = false;
+  arrived = () => {
+    isUnasked = true;
+  };
+  const holder = engine.test.processIds().find((id) => commandLine(id).includes('--extension-process'))!;
+  process.kill(holder, 'SIGKILL');
+  while (!isAsked && !isUnasked) {
+    await load(page, site.url('/slow-frame'));
+    await page.executeJavaScript(`document.querySelector('iframe').remove()`);
+  }
+  assert.ok(!isUnasked);
+  for (const each of [page, other]) each.close();
 });
 
 test('a page can upload more than fits into a message after another one has closed', async () => {
