@@ -7,18 +7,36 @@ const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
 const COMMA = 0x2c;
 const BRACKET = 0x5b;
+const LETTER_U = 0x75;
+/** Such as \u0041. */
+const LONGEST_ESCAPE = 6;
 
 const isOpening = (byte: number) => byte === BRACKET || byte === 0x7b;
 const isClosing = (byte: number) => byte === 0x5d || byte === 0x7d;
 
+function isEscaped(bytes: Buffer, at: number): boolean {
+  let first = at;
+  while (bytes[first - 1] === BACKSLASH) first -= 1;
+  return (at - first) % 2 === 1;
+}
+
 /** Where the text that begins at `at` ends: at its closing quote. A quote inside is escaped. -1 when it goes on. */
 export function endOfText(bytes: Buffer, at: number): number {
-  for (let end = bytes.indexOf(QUOTE, at); end >= 0; end = bytes.indexOf(QUOTE, end + 1)) {
-    let escapes = 0;
-    while (bytes[end - 1 - escapes] === BACKSLASH) escapes += 1;
-    if (escapes % 2 === 0) return end;
+  let end = bytes.indexOf(QUOTE, at);
+  while (end >= 0 && isEscaped(bytes, end)) end = bytes.indexOf(QUOTE, end + 1);
+  return end;
+}
+
+/** Where a text can be cut that goes on after these bytes: not within a letter, nor within an escape. */
+function lastCut(bytes: Buffer): number {
+  let cut = bytes.length - 1;
+  while ((bytes[cut]! & 0xc0) === 0x80) cut -= 1;
+  for (let at = cut - 1; at > cut - LONGEST_ESCAPE; at--) {
+    if (bytes[at] !== BACKSLASH || isEscaped(bytes, at)) continue;
+    const length = bytes[at + 1] === LETTER_U ? LONGEST_ESCAPE : 2;
+    return at + length > cut ? at : cut;
   }
-  return -1;
+  return cut;
 }
 
 /** Members of lists that are looked up among those read before. */
@@ -54,13 +72,20 @@ export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
     return at + ahead < bytes.length;
   };
 
-  /** How far ahead the text ends whose first letter is so far ahead. */
-  const closingQuote = (ahead: number): number => {
-    for (;;) {
-      const end = endOfText(bytes, at + ahead);
-      if (end >= 0) return end - at;
-      if (!reaches(bytes.length - at)) throw new SyntaxError('Unterminated string in JSON');
+  /** Goes past a quote or a colon. */
+  const pass = () => {
+    reaches(0);
+    at += 1;
+  };
+
+  /** How far ahead the text ends whose first letter is so far ahead. Undefined for one that may be longer than a piece. */
+  const closingQuote = (ahead: number): number | undefined => {
+    let end = endOfText(bytes, at + ahead);
+    if (end < 0) {
+      reaches(ahead + PIECE);
+      end = endOfText(bytes, at + ahead);
     }
+    return end < 0 ? undefined : end - at;
   };
 
   /** How long the members that begin here are, as many as make a piece: up to a comma or a closing bracket. 0 for a longer one. */
@@ -70,8 +95,11 @@ export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
     let ahead = 0;
     for (; reaches(ahead); ahead++) {
       const byte = bytes[at + ahead]!;
-      if (byte === QUOTE) ahead = closingQuote(ahead + 1);
-      else if (isOpening(byte)) depth += 1;
+      if (byte === QUOTE) {
+        const end = closingQuote(ahead + 1);
+        if (end === undefined) return found;
+        ahead = end;
+      } else if (isOpening(byte)) depth += 1;
       else if (isClosing(byte)) {
         if (!depth) return ahead;
         depth -= 1;
@@ -113,16 +141,35 @@ export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
   };
 
   function* value(): Pieces<unknown> {
-    const length = lengthOfMembers(true) || (isOpening(bytes[at]!) ? 0 : closingQuote(1) + 1);
+    const length = lengthOfMembers(true);
     if (length) {
       const read = parse(textTo(length));
       at += length;
       yield;
       return read;
     }
+    if (bytes[at] === QUOTE) return yield* text();
     at += 1;
     yield;
     return bytes[at - 1] === BRACKET ? yield* list() : yield* record();
+  }
+
+  /** Of any length. V8 joins the parts once somebody looks into it. */
+  function* text(): Pieces<string> {
+    let read = '';
+    pass();
+    for (;;) {
+      const goesOn = reaches(PIECE);
+      const end = endOfText(bytes, at);
+      if (end < 0 && !goesOn) throw new SyntaxError('Unterminated string in JSON');
+      const length = (end < 0 ? lastCut(bytes) : end) - at;
+      read += parse(`"${textTo(length)}"`);
+      at += length;
+      yield;
+      if (end < 0) continue;
+      at += 1;
+      return read;
+    }
   }
 
   function* list(): Pieces<unknown[]> {
@@ -145,10 +192,8 @@ export function* readJsonInPieces(buffers: Buffer[]): Pieces<unknown> {
   function* record(): Pieces<Record<string, unknown>> {
     const members: [string, unknown][] = [];
     for (;;) {
-      reaches(1);
-      const length = closingQuote(1) + 1;
-      const name = parse(textTo(length)) as string;
-      at += length + 1;
+      const name = yield* text();
+      pass();
       members.push([name, yield* value()]);
       // Never sets a prototype, whatever a page calls its members.
       if (isLast()) return Object.fromEntries(members);
