@@ -99,6 +99,8 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     // Without it a covered window makes all its pages "hidden", and pictures of them never come.
     '--disable-backgrounding-occluded-windows',
     STRAY_GATE_SWITCH,
+    // Else it also writes down whatever a page says in its console, and holds up all others for as long.
+    '--log-level=1',
     ...options.switches,
   ];
   if (options.headless) args.push('--headless=new');
