@@ -24,10 +24,12 @@ export type HostReport =
   | { report: 'left' }
   /** A press or a key that was meant for a page which couldn't take it, because it gives way to another or has crashed. */
   | { report: 'missed'; view: number; input: 'press' | 'key'; pressure?: number }
-  | { report: 'close' | 'unresponsive' | 'responsive' | 'contentload' | 'loadstop'; view: number }
+  | { report: 'close' | 'unresponsive' | 'responsive'; view: number }
   | { report: 'exit'; view: number; reason: string }
-  | { report: 'loadstart' | 'loadredirect' | 'loadcommit'; view: number; url: string; isTopLevel: boolean }
-  | { report: 'loadabort'; view: number; url: string; isTopLevel: boolean; code: number; reason: string }
+  /** How a popup's documents come in. */
+  | { report: 'contentload' | 'loadstop'; view: number }
+  | { report: 'loadstart' | 'loadredirect' | 'loadcommit'; view: number; url: string }
+  | { report: 'loadabort'; view: number; url: string; reason: string }
   | { report: 'permission'; view: number; request: number; permission: string; url: string }
   | GlassReport
   | KeyReport
@@ -59,26 +61,11 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
   let onRemoved = (_view: number) => {};
 
   const listen = (view: number, frame: ControlledFrame) => {
-    for (const report of ['close', 'unresponsive', 'responsive', 'contentload', 'loadstop'] as const) {
+    for (const report of ['close', 'unresponsive', 'responsive'] as const) {
       frame.addEventListener(report, () => tell({ report, view }));
     }
     frame.addEventListener('exit', (event) => {
       tell({ report: 'exit', view, reason: (event as Event & { reason: string }).reason });
-    });
-    for (const report of ['loadstart', 'loadredirect', 'loadcommit'] as const) {
-      frame.addEventListener(report, (event) => {
-        const { url, newUrl, isTopLevel } = event as Event & { url: string; newUrl?: string; isTopLevel: boolean };
-        tell({ report, view, url: newUrl ?? url, isTopLevel });
-      });
-    }
-    frame.addEventListener('loadabort', (event) => {
-      const { url, isTopLevel, code, reason } = event as Event & {
-        url: string;
-        isTopLevel: boolean;
-        code: number;
-        reason: string;
-      };
-      tell({ report: 'loadabort', view, url, isTopLevel, code, reason });
     });
     frame.addEventListener('pointerdown', ({ tangentialPressure: pressure }) =>
       tell({ report: 'missed', view, input: 'press', pressure }),
@@ -122,6 +109,20 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
     });
   };
 
+  const followLoads = (view: number, frame: ControlledFrame) => {
+    for (const report of ['contentload', 'loadstop'] as const) {
+      frame.addEventListener(report, () => tell({ report, view }));
+    }
+    for (const report of ['loadstart', 'loadredirect', 'loadcommit', 'loadabort'] as const) {
+      frame.addEventListener(report, (event) => {
+        const load = event as Event & { url: string; newUrl?: string; isTopLevel: boolean; reason: string };
+        const { url, newUrl, isTopLevel, reason } = load;
+        if (!isTopLevel) return;
+        tell(report === 'loadabort' ? { report, view, url, reason } : { report, view, url: newUrl ?? url });
+      });
+    }
+  };
+
   const make = (view: number, partition: string, style: ViewStyle) => {
     const frame = document.createElement('controlledframe') as ControlledFrame;
     frame.partition = partition;
@@ -158,6 +159,8 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       add(frame);
     } else if (order.order === 'adopt') {
       const frame = make(order.view, order.partition, order.style);
+      // Any other page's own session tells of them all, and an address can be as long as 2 MB.
+      followLoads(order.view, frame);
       add(frame);
       popups.get(order.popup)?.attach(frame);
       popups.delete(order.popup);

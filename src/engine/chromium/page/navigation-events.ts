@@ -116,7 +116,6 @@ export class NavigationEvents {
   }
 
   hearFrame(report: HostReport): void {
-    if ('isTopLevel' in report && !report.isTopLevel) return;
     if (!this.#byFrame) return;
     if (report.report === 'loadstart') {
       this.#isLeaving = false;
