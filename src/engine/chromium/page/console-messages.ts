@@ -8,6 +8,8 @@ export function followConsole(session: ProtocolSession, page: TypedEmitter<WebCo
   const tell = (message: string, level: 'debug' | 'info' | 'warning' | 'error', sourceId = '', line = 0) =>
     page.emit('console-message', createEvent(outerMessage({ message, level, sourceId, lineNumber: line + 1 })));
   session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+    // It can be thousands of lines a second, or one of many MB.
+    if (!page.listenerCount('console-message')) return;
     const level = type === 'error' || type === 'warning' || type === 'debug' ? type : 'info';
     const texts = args.map((arg) => (arg.value === undefined ? (arg.description ?? arg.type) : String(arg.value)));
     const place = stackTrace?.callFrames[0];

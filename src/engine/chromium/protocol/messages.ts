@@ -7,9 +7,9 @@ import { endOfText, readJsonInPieces } from './read-json.js';
 export const LARGEST_MESSAGE = 100 * 2 ** 20 - 1;
 /** From here on a message is looked through for bodies before it is read. In bytes. */
 const LARGE = 2 ** 20;
-/** From here on an answer is read in pieces, in bytes. */
-const LARGE_ANSWER = 2 ** 18;
-/** Of an answer that takes much memory to read, in bytes. */
+/** From here on answers, and what a page says, are read in pieces. In bytes. */
+const READ_IN_PIECES = 2 ** 18;
+/** Of a message that takes much memory to read, in bytes. */
 const HUGE = 8 * 2 ** 20;
 /** What holds the body of a page's request. Nobody reads it, and a page can send more than a text can hold. */
 const BODIES = ['"postData":"', '"bytes":"'];
@@ -39,7 +39,7 @@ export interface Message {
 export class MessageReader {
   readonly #use: (message: Message) => void;
   #rest: Buffer[] = [];
-  /** Of the sessions that have a large answer to read. */
+  /** Of the sessions that have a large message to read. */
   readonly #orders = new Map<string, EventOrder>();
 
   constructor(use: (message: Message) => void) {
@@ -53,10 +53,10 @@ export class MessageReader {
       this.#rest = [];
       start = end + 1;
       const size = sizeOf(parts);
-      const head = size > LARGE_ANSWER ? Buffer.concat(parts, 100).toString('latin1') : '';
+      const head = size > READ_IN_PIECES ? Buffer.concat(parts, 100).toString('latin1') : '';
       if ((size > LONGEST_SAID && SAID.test(head)) || (size > LONGEST_MOVE && PLAN.test(head))) continue;
       const id = ANSWER.exec(head)?.[1];
-      if (id) this.#takeAnswer(Number(id), parts);
+      if (id || SAID.test(head)) this.#takeLarge(parts, id);
       else {
         const message = parse(parts.length > 1 ? Buffer.concat(parts) : parts[0]!);
         if (message) this.#inOrder(message);
@@ -72,7 +72,7 @@ export class MessageReader {
   }
 
   /** Its own session waits until it is read, or a page could seem to be older than what it has told. No other does. */
-  #takeAnswer(id: number, parts: Buffer[]): void {
+  #takeLarge(parts: Buffer[], id?: string): void {
     if (sizeOf(parts) > HUGE) clearMemoryOften();
     const end = parts.findLastIndex((_, at) => sizeOf(parts.slice(at)) >= 100);
     const session = SESSION.exec(Buffer.concat(parts.slice(end)).toString('latin1'))?.[1] ?? '';
@@ -84,7 +84,7 @@ export class MessageReader {
         message = answer as Message;
       },
       (error: Error) => {
-        message = { id, error: { message: `The answer can't be read: ${error.message}` } };
+        message = id ? { id: Number(id), error: { message: `The answer can't be read: ${error.message}` } } : {};
       },
     );
     order.addAfter(read, () => this.#use(message));

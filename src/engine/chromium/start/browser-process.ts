@@ -99,7 +99,7 @@ export function startChromium(program: string, options: ChromiumOptions): Chromi
     // Without it a covered window makes all its pages "hidden", and pictures of them never come.
     '--disable-backgrounding-occluded-windows',
     STRAY_GATE_SWITCH,
-    // Else it also writes down whatever a page says in its console, and holds up all others for as long.
+    // Else it makes a line for its log of whatever a page says in its console, and holds up all others for as long.
     '--log-level=1',
     ...options.switches,
   ];

@@ -70,15 +70,23 @@ test('of a large request only the body is left out', () => {
   assert.deepEqual(heard, [{ ...request, postData: '', postDataEntries: [{ bytes: '' }, {}, { bytes: '' }] }]);
 });
 
-test('what a page says at great length is not read', () => {
+test('what a page says at great length holds up no other, and is left out in the end', async () => {
   const { connection, say } = connect();
   const heard: number[] = [];
+  const all = new Promise<void>((resolve) => {
+    connection.session('page').on('Runtime.consoleAPICalled', ({ timestamp }) => {
+      heard.push(timestamp);
+      if (timestamp === 2) resolve();
+    });
+  });
   connection.root.on('Runtime.consoleAPICalled', ({ timestamp }) => heard.push(timestamp));
-  for (const [timestamp, length] of [8, 17].entries()) {
+  for (const [timestamp, length] of [8, 17, 0].entries()) {
     const args = [{ type: 'string', value: 'x'.repeat(length * 2 ** 20) }];
-    say({ method: 'Runtime.consoleAPICalled', params: { type: 'log', args, timestamp } });
+    say({ method: 'Runtime.consoleAPICalled', params: { type: 'log', args, timestamp }, sessionId: 'page' });
   }
-  assert.deepEqual(heard, [0]);
+  say({ method: 'Runtime.consoleAPICalled', params: { type: 'log', args: [], timestamp: 3 } });
+  await all;
+  assert.deepEqual(heard, [3, 0, 2]);
 });
 
 test('an address that is too long for Chromium itself is not read', () => {
