@@ -389,6 +389,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       // Its last script can hang as well.
       if (answers && !(await leaveDocument(session, this.frames.inner))) await endHungScript(session);
     }
+    requests.refuseAll(this.targetId);
     requests.frames.removePage(this);
     host.removeView(this.id);
   }

@@ -149,7 +149,10 @@ export class Popups {
       disposition: DISPOSITIONS[disposition] ?? 'other',
       referrer: { url: opener.getURL(), policy: 'strict-origin-when-cross-origin' },
     });
-    const refuse = () => this.#browser.host.order({ order: 'refuse', popup });
+    const refuse = () => {
+      if (targetId) this.#browser.requests.refuseAll(targetId);
+      this.#browser.host.order({ order: 'refuse', popup });
+    };
     if (answer?.action !== 'allow' || !answer.createWindow) {
       refuse();
       return;

@@ -61,6 +61,8 @@ interface ViewSession {
    * the host page never hears, so all is paused.
    */
   isFillable: boolean;
+  /** What has been paused of such a popup. */
+  held: PausedRequest[];
 }
 
 /**
@@ -75,6 +77,8 @@ export class Requests {
   readonly #files = new FileRequests(this.frames);
   /** New views whose process crashed before they began. */
   readonly #stillborn = new Set<string>();
+  /** Targets that are about to go. */
+  readonly #ending = new Set<string>();
   /** By target. */
   readonly #views = new Map<string, ViewSession>();
 
@@ -117,9 +121,14 @@ export class Requests {
       showsFiles: opener?.showsFiles ?? false,
       isAddedTo: false,
       isFillable: target.canAccessOpener,
+      held: [],
     };
     this.#views.set(targetId, view);
-    session.on('Fetch.requestPaused', (event) => this.#paused(new PausedRequest(event, session), view));
+    session.on('Fetch.requestPaused', (event) => {
+      const paused = new PausedRequest(event, session);
+      if (this.#ending.has(targetId)) paused.fail('Aborted');
+      else this.#paused(paused, view);
+    });
     this.#follow(view);
     return session;
   }
@@ -147,7 +156,14 @@ export class Requests {
     const view = this.#views.get(targetId);
     if (!view?.isFillable) return;
     view.isFillable = false;
+    view.held = [];
     this.#follow(view);
+  }
+
+  /** Call it before Chromium is told to end a view or a popup: what is paused by then would go on. */
+  refuseAll(targetId: string): void {
+    this.#ending.add(targetId);
+    for (const paused of this.#views.get(targetId)?.held.splice(0) ?? []) paused.fail('Aborted');
   }
 
   /** The view is about to show a local file, and what that leads to is answered from now on. */
@@ -183,6 +199,7 @@ export class Requests {
 
   removeTarget(targetId: string): void {
     this.#stillborn.delete(targetId);
+    this.#ending.delete(targetId);
     this.#views.delete(targetId);
     this.workers.remove(targetId);
   }
@@ -190,6 +207,7 @@ export class Requests {
   #paused(paused: PausedRequest, view: ViewSession): void {
     const { frameId, request } = paused;
     const number = viewStartingAt(request.url);
+    if (view.isFillable) view.held.push(paused);
     if (number === null) {
       // A target that begins elsewhere is no view.
       if (view.isStarting) paused.fail('Aborted');

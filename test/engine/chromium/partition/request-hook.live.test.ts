@@ -29,6 +29,7 @@ before(async () => {
     // Each of them has to wait until it is in its frame.
     '/popup-frame': `<script>open(); open().document.write('<iframe src="/fetching"></iframe>')</script>`,
     '/popup-worker': `<script>new (open().Worker)('/worker.js')</script>`,
+    '/popup-shared': `<script>new (open().SharedWorker)('/secret')</script>`,
     '/popup-apart': `<script>open('/fetching', '', 'noopener')</script>`,
     '/fetching': `<script>fetch('/secret')</script>`,
     '/secret': (_request, response) => {
@@ -178,6 +179,36 @@ test('nothing that outlives its document goes unasked once the process that hold
   }
   assert.ok(!isUnasked);
   for (const each of [page, other]) each.close();
+});
+
+test('what a popup has asked for ends with it when it is refused or closed before the answer', async () => {
+  const sent: string[] = [];
+  for (const way of ['refused', 'closed']) {
+    arrived = () => sent.push(way);
+    const page = openPage('popups');
+    const ended = new Promise<void>((resolve) => {
+      page.setWindowOpenHandler(() => {
+        if (way === 'closed') return { action: 'allow', createWindow: ({ webContents }) => closeSoon(webContents!) };
+        resolve();
+        return { action: 'deny' };
+      });
+      const closeSoon = (popup: WebContents) => {
+        popup.once('destroyed', () => resolve());
+        setImmediate(() => popup.close());
+        return popup;
+      };
+    });
+    engine.session.fromPartition('popups').webRequest.onBeforeRequest(({ url }, callback) => {
+      // Later than any popup here ends.
+      if (url.endsWith('/secret')) page.once('destroyed', () => callback({ cancel: true }));
+      else callback({ cancel: false });
+    });
+    await load(page, site.url('/popup-shared'));
+    await ended;
+    await load(page, site.url('/next'));
+    page.close();
+  }
+  assert.deepEqual(sent, []);
 });
 
 test('a page can upload more than fits into a message after another one has closed', async () => {
