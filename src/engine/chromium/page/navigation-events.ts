@@ -44,6 +44,8 @@ export class NavigationEvents {
   #abortedPopup: string | null = null;
   /** The document that a popup's frame told of last. */
   #popupUrl = '';
+  /** Stands for the loader of its latest navigation, of which a frame tells nothing. */
+  #popupLoader = '';
 
   constructor(navigation: Navigation, page: NavigatingPage) {
     this.#navigation = navigation;
@@ -128,7 +130,8 @@ export class NavigationEvents {
     } else if (report.report === 'contentload') this.#popupReady();
     else if (report.report === 'loadabort' && report.reason !== 'ERR_ABORTED') {
       this.#abortedPopup = report.url;
-      this.#refresh(toOuter(report.url), () => this.#failed(toOuter(report.url), null, report.reason));
+      const loader = this.#popupLoader;
+      this.#refresh(toOuter(report.url), () => this.#failed(toOuter(report.url), loader, report.reason));
     } else if (report.report === 'loadstop') {
       this.#order.add(() => {
         this.#navigation.loaded();
@@ -162,7 +165,10 @@ export class NavigationEvents {
   }
 
   #popupStarted(url: string): void {
+    const loader = `popup's ${this.#toldByFrame.length}`;
+    this.#popupLoader = loader;
     this.#order.add(() => {
+      this.#navigation.began(toInner(url), loader);
       this.#navigation.started(url, false, true);
       this.#navigation.frameLoading(this.#mainFrame);
     });
@@ -171,6 +177,7 @@ export class NavigationEvents {
   #popupCommitted(url: string): void {
     // The request of a link without an opener began before the popup had a frame.
     if (!this.#navigation.hasStarted) this.#popupStarted(url);
+    const loader = this.#popupLoader;
     let status = -1;
     const asked = (session: ProtocolSession) =>
       session
@@ -183,7 +190,7 @@ export class NavigationEvents {
         });
     const committed = () => {
       // Moves within the document are told in the same way.
-      if (this.#navigation.isUnderWay) this.#documentCommitted(url, null, status, '');
+      if (this.#navigation.isUnderWay) this.#documentCommitted(url, loader, status, '');
       else this.#navigation.moved(url, true);
     };
     this.#popupUrl = url;
@@ -226,14 +233,14 @@ export class NavigationEvents {
     this.#tell(() => this.#navigation.setIcons(urls));
   }
 
-  #documentCommitted(url: string, loader: string | null, status: number, text: string): void {
+  #documentCommitted(url: string, loader: string, status: number, text: string): void {
     this.#navigation.committed(url, loader, status, text);
     const early = this.#early ?? [];
     this.#early = null;
     for (const tell of early) tell();
   }
 
-  #failed(url: string, loader: string | null, error: string): void {
+  #failed(url: string, loader: string, error: string): void {
     this.#navigation.failed(url, loader, this.errorName(error, url));
   }
 

@@ -50,8 +50,8 @@ export class Navigation {
   /** A command has been given that starts a navigation, which Chromium has not reported yet. */
   #expected = false;
   #load: Load | null = null;
-  /** The loader of the document in place; null for a popup's first, which only its frame tells of. */
-  #document: string | null = null;
+  /** The loader of the document in place. */
+  #document = '';
   #failed = false;
   /** The document has committed, and its load event is to come. */
   #incomplete = false;
@@ -225,8 +225,8 @@ export class Navigation {
     if (isMainFrame) release(this.#startWaiters);
   }
 
-  /** A new document is in place. Its loader is null where only its frame tells of it. */
-  committed(url: string, loader: string | null, status: number, text: string): void {
+  /** A new document is in place. */
+  committed(url: string, loader: string, status: number, text: string): void {
     this.#document = loader;
     this.url = url;
     this.title = '';
@@ -251,7 +251,7 @@ export class Navigation {
 
   /** Whether the document in place is what the load under way is for. */
   get #isOfLoad(): boolean {
-    return this.#document === null || this.#load?.loader === this.#document;
+    return this.#load?.loader === this.#document;
   }
 
   setIcons(urls: string[]): void {
@@ -269,7 +269,7 @@ export class Navigation {
   }
 
   /** An error page is in place. */
-  failed(url: string, loader: string | null, description: string): void {
+  failed(url: string, loader: string, description: string): void {
     this.#document = loader;
     this.url = url;
     this.title = '';
