@@ -351,7 +351,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.dialog.forget();
     this.navigation.crashed();
     const reason = GONE_REASONS[status] ?? 'crashed';
+    const isComing = this.#browser.popups.isComing(this);
     this.emit('render-process-gone', createEvent(), { reason, exitCode });
+    // Chromium as a whole would end when such a popup is loaded anew. Whoever hears of its end can still take its place.
+    if (isComing) queueMicrotask(() => this.destroy());
   }
 
   /** The page is gone for good; everything that waits on it fails now. */
@@ -379,9 +382,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   /** Frames of other pages can live in its process, where a script that went on would hold them up for ever. */
   async #removeView(): Promise<void> {
-    const { host, requests } = this.#browser;
-    // One that hasn't begun answers nothing yet.
-    const session = this.targetId ? this.#session : null;
+    const { host, popups, requests } = this.#browser;
+    // One that hasn't begun answers nothing yet, and one that has no frame must not leave its document.
+    const session = this.targetId && !popups.isComing(this) ? this.#session : null;
     if (session && !this.#crashed && (this.getURL() || this.navigation.isUnderWay)) {
       host.order({ order: 'style', view: this.id, style: { display: 'none' } });
       this.dialog.answer();

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
-import { after, before, test } from 'node:test';
+import { after, before, type TestContext, test } from 'node:test';
+import { Host } from '../../../../src/engine/chromium/host/host.js';
+import { ProtocolSession } from '../../../../src/engine/chromium/protocol/connection.js';
 import type {
   BrowserWindow,
   CreateWindowOptions,
@@ -155,6 +157,80 @@ test('an empty window that is sent elsewhere at once tells of both documents in 
     const blank = 'about:blank';
     assert.deepEqual(told, [blank, true, blank, false, url, true, url, false]);
   }
+});
+
+/** Popups get no frames until the result is called. */
+function holdFrames(t: TestContext): () => void {
+  let go = () => {};
+  const free = new Promise<void>((resolve) => {
+    go = resolve;
+  });
+  const { order, ask } = Host.prototype;
+  t.mock.method(Host.prototype, 'order', function (this: Host, ...args: Parameters<typeof order>) {
+    void free.then(() => order.apply(this, args));
+  });
+  t.mock.method(Host.prototype, 'ask', async function (this: Host, ...args: Parameters<typeof ask>) {
+    await free;
+    return ask.apply(this, args);
+  });
+  return go;
+}
+
+test('a popup is loaded only once it is in its frame', async (t) => {
+  const url = site.url('/chosen', 'b.localhost');
+  const steps: string[] = [];
+  const { ask } = Host.prototype;
+  t.mock.method(Host.prototype, 'ask', async function (this: Host, ...args: Parameters<typeof ask>) {
+    const answer = await ask.apply(this, args);
+    if (args[0] === 'attached') steps.push('placed');
+    return answer;
+  });
+  const { sendAny } = ProtocolSession.prototype;
+  t.mock.method(
+    ProtocolSession.prototype,
+    'sendAny',
+    function (this: ProtocolSession, method: string, params?: object) {
+      if (method === 'Page.navigate' && (params as { url: string }).url === url) steps.push('load');
+      return sendAny.call(this, method, params);
+    },
+  );
+  for (const own of ['', '/popup']) {
+    steps.length = 0;
+    const loaded = new Promise<WebContents>((resolve, reject) => {
+      answer(({ webContents }) => {
+        webContents!.loadURL(url).then(() => resolve(webContents!), reject);
+        return webContents!;
+      });
+    });
+    await opener.executeJavaScript(`open('${own}'); 1`);
+    const page = await loaded;
+    assert.deepEqual([page.getURL(), steps[0], steps.at(-1)], [url, 'placed', 'load']);
+    page.close();
+  }
+});
+
+test('a popup that crashes on its way into its frame is closed, once whoever takes its place knows', async (t) => {
+  const { page } = addView(engine, window, [0, 0, 400, 300]);
+  await load(page, site.url('/opener'));
+  page.debugger.attach('1.3');
+  const go = holdFrames(t);
+  let popup: WebContents;
+  const isClosedThen = new Promise<boolean>((resolve) => {
+    page.setWindowOpenHandler(() => ({
+      action: 'allow',
+      createWindow: ({ webContents }) => {
+        popup = webContents!;
+        popup.on('render-process-gone', () => queueMicrotask(() => resolve(popup.isDestroyed())));
+        page.debugger.sendCommand('Page.crash').catch(() => {});
+        return popup;
+      },
+    }));
+  });
+  page.executeJavaScript(`open('/popup'); 1`).catch(() => {});
+  assert.equal(await isClosedThen, false);
+  assert.ok(popup!.isDestroyed());
+  go();
+  await load(page, site.url('/next'));
 });
 
 test('a click that asks for a tab of its own gives the address alone, and later windows theirs', async () => {
