@@ -104,6 +104,11 @@ export class Popups {
     return process;
   }
 
+  /** Whether it is still on its way into its frame. */
+  isStarting(targetId: string): boolean {
+    return this.#starts.has(targetId);
+  }
+
   /** The popup is in its frame, or has gone. */
   begin(targetId: string): void {
     this.#starts.get(targetId)?.begin();
@@ -160,7 +165,9 @@ export class Popups {
       if (targetId) this.#browser.requests.refuseAll(targetId);
       this.#browser.host.order({ order: 'refuse', popup });
     };
-    if (answer?.action !== 'allow' || !answer.createWindow) {
+    // Chromium as a whole would crash if a popup whose process has crashed were put into a frame.
+    const hasCrashed = targetId !== null && this.#browser.requests.isStillborn(targetId);
+    if (hasCrashed || answer?.action !== 'allow' || !answer.createWindow) {
       refuse();
       return;
     }

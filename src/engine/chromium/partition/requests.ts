@@ -75,7 +75,7 @@ export class Requests {
   /** A new view begins, and is about to get a document of its own unless `isReady`. */
   onStart = (_view: number, _targetId: string, _isReady: boolean) => {};
   readonly #files = new FileRequests(this.frames);
-  /** New views whose process crashed before they began. */
+  /** New views and popups whose process crashed before they began. */
   readonly #stillborn = new Set<string>();
   /** Targets that are about to go. */
   readonly #ending = new Set<string>();
@@ -195,6 +195,10 @@ export class Requests {
 
   targetCrashed(targetId: string): void {
     if (!this.frames.get(targetId)) this.#stillborn.add(targetId);
+  }
+
+  isStillborn(targetId: string): boolean {
+    return this.#stillborn.has(targetId);
   }
 
   removeTarget(targetId: string): void {

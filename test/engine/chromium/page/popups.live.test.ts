@@ -294,6 +294,30 @@ test('frames that are on their way while a window is opened get there', async ()
   page.close();
 });
 
+test('a page that crashes as it opens a window takes no other one along', async () => {
+  for (let turn = 0; turn < 5; turn += 1) {
+    const { page } = addView(engine, window, [0, 0, 400, 300]);
+    await load(page, site.url('/popup'));
+    page.debugger.attach('1.3');
+    const ended = new Promise<void>((resolve) => {
+      page.setWindowOpenHandler(() => ({
+        action: 'allow',
+        createWindow: ({ webContents: popup }) => {
+          popup!.once('destroyed', () => resolve());
+          // It was in its frame by then, and can be used again.
+          popup!.once('render-process-gone', () => load(popup!, site.url('/popup')).then(() => popup!.close()));
+          page.debugger.sendCommand('Page.crash').catch(() => {});
+          return popup!;
+        },
+      }));
+    });
+    page.executeJavaScript('open(); 1').catch(() => {});
+    await ended;
+    page.close();
+  }
+  assert.equal(await opener.executeJavaScript('1'), 1);
+});
+
 test('a page that calls another program stays', async () => {
   const { page } = addView(engine, window, [0, 0, 400, 300]);
   await load(page, site.url('/calls'));
