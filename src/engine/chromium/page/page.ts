@@ -348,11 +348,6 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#restarted?.();
     if (this.#isGone || this.#restarted) return;
     this.#crashed = true;
-    // Chromium as a whole would crash if it were loaded anew now.
-    if (this.#browser.popups.isStarting(this.targetId)) {
-      this.destroy();
-      return;
-    }
     this.dialog.forget();
     this.navigation.crashed();
     const reason = GONE_REASONS[status] ?? 'crashed';

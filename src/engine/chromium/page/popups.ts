@@ -104,11 +104,6 @@ export class Popups {
     return process;
   }
 
-  /** Whether it is still on its way into its frame. */
-  isStarting(targetId: string): boolean {
-    return this.#starts.has(targetId);
-  }
-
   /** The popup is in its frame, or has gone. */
   begin(targetId: string): void {
     this.#starts.get(targetId)?.begin();

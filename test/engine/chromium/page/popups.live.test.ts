@@ -304,8 +304,13 @@ test('a page that crashes as it opens a window takes no other one along', async 
         action: 'allow',
         createWindow: ({ webContents: popup }) => {
           popup!.once('destroyed', () => resolve());
-          // It was in its frame by then, and can be used again.
-          popup!.once('render-process-gone', () => load(popup!, site.url('/popup')).then(() => popup!.close()));
+          // Where it was in its frame by then, it can be used again; otherwise it is about to be closed.
+          popup!.once('render-process-gone', () => {
+            load(popup!, site.url('/popup')).then(
+              () => popup!.close(),
+              () => {},
+            );
+          });
           page.debugger.sendCommand('Page.crash').catch(() => {});
           return popup!;
         },
