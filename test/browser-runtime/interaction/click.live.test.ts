@@ -31,7 +31,7 @@ before(async () => {
       <button onclick="${COUNT}">Count</button>`,
     '/prints': `<title>Start</title><button id="later">Later</button> <button id="twice">Twice</button>
       <button id="framed">Frame</button> <button id="written">Window</button> <button id="opened">Tab</button>
-      <a href="/printed" id="next">Next</a> <a href="/printed" target="_blank" id="apart">Apart</a>
+      <a href="/printed" id="next">Next</a> <a href="/printed-later" target="_blank" id="apart">Apart</a>
       <script>
         later.onclick = () => setTimeout(() => print(), 900);
         twice.onclick = () => { print(); setTimeout(() => print(), 300); };
@@ -49,6 +49,9 @@ before(async () => {
         opened.onclick = () => open('/printed');
       </script>`,
     '/printed': '<title>Printed</title><body onload="print()">',
+    // Nothing reaches the first document of a tab without an opener before it is in place, so one that prints at once is missed.
+    '/printed-later': '<title>Printed</title><script src="/script"></script><body onload="print()">',
+    '/script': '',
     '/frame': `<iframe id="frame"></iframe><script>frame.src = '//b.localhost:' + location.port + '/count'</script>`,
     '/asking': `<input type="file" hidden><button>Photo</button><script>
       document.querySelector('button').onclick = () => {
