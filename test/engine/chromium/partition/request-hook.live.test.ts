@@ -124,7 +124,7 @@ test('a partition is asked about what outlives its page or document', async () =
   const removeFrame = (page: WebContents) => page.executeJavaScript(`document.querySelector('iframe').remove()`);
   const cases: [path: string, leave: (page: WebContents) => Promise<unknown>][] = [
     ['/late-word', close],
-    ['/late-download', close],
+    ['/late-download', (page) => load(page, site.url('/next'))],
     ['/late-worker', close],
     ['/late-fetch', close],
     ['/late-fetch', (page) => load(page, site.url('/next'))],
