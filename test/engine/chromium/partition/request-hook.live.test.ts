@@ -194,7 +194,7 @@ test('what a popup has asked for ends with it when it is refused or closed befor
       });
       const closeSoon = (popup: WebContents) => {
         popup.once('destroyed', () => resolve());
-        setImmediate(() => popup.close());
+        popup.once('did-stop-loading', () => popup.close());
         return popup;
       };
     });

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -9,16 +9,19 @@ import { createTestSettings } from '../../../../src/engine/chromium/start/record
 import { removeProfile } from '../../../harness/profile.js';
 
 test('Chromium’s app stays out of the user’s menu, and opens again after it was uninstalled', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'quor-launch-'));
+  const folder = mkdtempSync(join(tmpdir(), 'quor-launch-'));
+  // Apart from the profile, where files come and go.
+  const home = join(folder, 'home');
+  mkdirSync(home);
   const { HOME } = process.env;
   process.env.HOME = home;
   t.after(async () => {
     process.env.HOME = HOME;
-    await removeProfile(home);
+    await removeProfile(folder);
   });
   for (let turn = 0; turn < 2; turn++) {
     const launched = await launch({
-      userData: join(home, 'profile'),
+      userData: join(folder, 'profile'),
       headless: true,
       switches: [],
       crashDumps: undefined,
