@@ -123,6 +123,21 @@ export async function colorsAt(
   return colors as string[];
 }
 
+/** Resolves once it has loaded. The opener's scripts have it as `popup`. */
+export async function openPopup(opener: WebContents, url: string): Promise<WebContents> {
+  const opened = new Promise<WebContents>((resolve) => {
+    opener.setWindowOpenHandler(() => ({
+      action: 'allow',
+      createWindow: ({ webContents }) => {
+        webContents!.once('did-stop-loading', () => resolve(webContents!));
+        return webContents!;
+      },
+    }));
+  });
+  await opener.executeJavaScript(`popup = open('${url}'); 1`);
+  return opened;
+}
+
 /** Loads a page and waits until it has stopped loading, which comes after the load event. */
 export async function load(page: WebContents, url: string, options?: LoadOptions): Promise<void> {
   const stopped = next(page, 'did-stop-loading');

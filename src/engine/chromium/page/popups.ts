@@ -37,8 +37,6 @@ export class Popups {
   readonly #features = new Map<string, Protocol.Page.WindowOpenEvent>();
   /** By the popups' targets. */
   readonly #starts = new Map<string, Start>();
-  /** The targets of popups on their way into their frames. */
-  readonly #coming = new Set<string>();
   /** Pages whose script has opened a window and has not ended yet. */
   readonly #opening = new WeakSet<RequestingPage>();
 
@@ -108,11 +106,11 @@ export class Popups {
   begin(targetId: string): void {
     this.#starts.get(targetId)?.begin();
     this.#starts.delete(targetId);
-    this.#coming.delete(targetId);
   }
 
+  /** Whether it is a popup on its way into its frame. */
   isComing({ targetId }: Page): boolean {
-    return this.#coming.has(targetId);
+    return this.#starts.has(targetId);
   }
 
   /** A target that is no view yet: the page of a popup whose frame is to come. */
@@ -183,7 +181,6 @@ export class Popups {
     const isBlank = url === '' || url === 'about:blank';
     const filled = (isBlank && this.#starts.get(targetId)?.filled) || null;
     const page = new Page(this.#browser, webPreferences, { number: popup, targetId, url, filled });
-    this.#coming.add(targetId);
     let kept: unknown = null;
     try {
       kept = answer.createWindow({ ...answer.overrideBrowserWindowOptions, webPreferences, webContents: page });

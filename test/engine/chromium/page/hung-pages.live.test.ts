@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
-import { addView, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { addView, load, next, openPopup, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
 
 const HANG = 'while (true);';
@@ -36,21 +36,6 @@ async function open(path = '/'): Promise<WebContents> {
   const { page } = addView(engine, window, [0, 0, 400, 300]);
   await load(page, site.url(path));
   return page;
-}
-
-/** The opener's scripts have it as `popup`. */
-async function openPopup(opener: WebContents, url = '/popup'): Promise<WebContents> {
-  const opened = new Promise<WebContents>((resolve) => {
-    opener.setWindowOpenHandler(() => ({
-      action: 'allow',
-      createWindow: ({ webContents }) => {
-        webContents!.once('did-stop-loading', () => resolve(webContents!));
-        return webContents!;
-      },
-    }));
-  });
-  await opener.executeJavaScript(`popup = open('${url}'); 1`);
-  return opened;
 }
 
 /** Returns once the script runs. */
@@ -89,7 +74,7 @@ test('a hung page holds up no other one of its site, and each way out frees it',
 test('closing a popup that hangs, or does as it goes, frees the page that opened it', async () => {
   const opener = await open();
   for (const isLate of [false, true]) {
-    const popup = await openPopup(opener);
+    const popup = await openPopup(opener, '/popup');
     const leaving = new Promise<void>((resolve) => {
       isLeaving = resolve;
     });

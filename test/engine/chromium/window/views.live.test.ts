@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { BrowserWindow, WebContents } from '../../../../src/engine/contract.js';
-import { addView, colorsAt, load, next, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { addView, colorsAt, load, next, openPopup, startEngine, type TestEngine } from '../../../harness/engine.js';
 import { type Site, startSite } from '../../../harness/site.js';
 import { until } from '../../../harness/until.js';
 
@@ -124,17 +124,7 @@ test("a page begins with its size, or the window's, and as one that is seen, als
     view.setVisible(false);
     await load(page, site.url('/first'));
     assert.equal(await page.executeJavaScript(first), expected);
-    const opened = new Promise<WebContents>((resolve) => {
-      page.setWindowOpenHandler(() => ({
-        action: 'allow',
-        createWindow: ({ webContents }) => {
-          webContents!.once('did-stop-loading', () => resolve(webContents!));
-          return webContents!;
-        },
-      }));
-    });
-    await page.executeJavaScript(`open('/first'); 1`);
-    const popup = await opened;
+    const popup = await openPopup(page, '/first');
     assert.equal(await popup.executeJavaScript(first), '800,600,visible');
     for (const each of [page, popup]) each.close();
   }
