@@ -1,11 +1,15 @@
 import type { Protocol } from 'devtools-protocol';
+import { callText } from '../../base/page-script.js';
 import { EVENT_TYPES } from '../events/event-types.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
+import { drawAnew, nextCarriedOver } from './carried-over.page.js';
 import type { Point } from './coordinates.js';
 
 /** At a frame that goes on moving. */
 const MOST_LOOKS = 5;
+/** In milliseconds, until a frame of another site takes what is carried over it. */
+const LATEST_ENTRY = 2000;
 const BUTTON = { button: 'left', clickCount: 1 } as const;
 
 /**
@@ -52,9 +56,13 @@ export class DragPointer {
 
   async release(): Promise<void> {
     if (this.#carried) {
+      let isAwaited = this.#sessionId !== undefined;
+      this.#untilEntered().then(() => {
+        isAwaited = false;
+      });
       // A page scrolls to what is found in a frame of another site only after that has been found, and may be under way.
       let before: Point | null = null;
-      for (let look = 0; look < MOST_LOOKS && !isSame(before, this.#origin); look += 1) {
+      for (let look = 0; isAwaited || (look < MOST_LOOKS && !isSame(before, this.#origin)); look += 1) {
         before = this.#origin;
         this.#origin = await this.#findOrigin();
         await this.#carry();
@@ -86,6 +94,20 @@ export class DragPointer {
     await this.#drag('dragOver');
   }
 
+  /** Chromium can miss a frame that has come into view until its page is drawn once more. */
+  async #showFrame(): Promise<void> {
+    await this.#entry.client.send('Runtime.evaluate', { expression: callText(drawAnew) }).catch(() => {});
+  }
+
+  /** Or until the frame has gone, or won't be entered. */
+  async #untilEntered(): Promise<void> {
+    if (!this.#sessionId) return;
+    const expression = callText(nextCarriedOver, LATEST_ENTRY);
+    await this.#entry.client
+      .send('Runtime.evaluate', { expression, awaitPromise: true }, this.#sessionId)
+      .catch(() => {});
+  }
+
   #intercept(enabled: boolean): Promise<unknown> {
     return this.#entry.client.send('Input.setInterceptDrags', { enabled });
   }
@@ -96,7 +118,10 @@ export class DragPointer {
 
   /** The page's own session drags for all its frames, and counts from its own viewport. */
   async #drag(type: Protocol.Input.DispatchDragEventRequest['type']): Promise<unknown> {
-    this.#origin ??= await this.#findOrigin();
+    if (!this.#origin) {
+      if (this.#sessionId) await this.#showFrame();
+      this.#origin = await this.#findOrigin();
+    }
     const place = { x: this.#place.x + this.#origin.x, y: this.#place.y + this.#origin.y };
     return this.#entry.client.send('Input.dispatchDragEvent', { type, ...place, data: this.#carried! });
   }
