@@ -61,8 +61,11 @@ export class Frames {
     this.#options = options;
   }
 
-  /** Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. */
-  enter(session: ProtocolSession): Promise<unknown> {
+  /**
+   * Resolves once the session's process has taken up what every document needs. Page and Runtime must be on. One that is
+   * empty has only the document that nobody gets to see.
+   */
+  enter(session: ProtocolSession, isEmpty = false): Promise<unknown> {
     const { connection, known, forgotten, page, hear, install, entrance, isWindows } = this.#options;
     if (!this.#children.has(session)) this.#sessions.set('', session);
     session.on('Page.frameAttached', (event) => {
@@ -136,7 +139,7 @@ export class Frames {
     const entered = session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: worldScript(isWindows()),
       worldName: OWN_WORLD,
-      runImmediately: true,
+      runImmediately: !isEmpty,
     });
     session.post('Target.setAutoAttach', ATTACH_FRAMES);
     return entered;

@@ -1,9 +1,8 @@
 import { FILES_HOST } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
-import { callText } from '../protocol/page-script.js';
+import { callText, OWN_WORLD } from '../protocol/page-script.js';
 import { leadToFiles, openFiles } from './local-addresses.page.js';
 
-const WORLD = 'quor-files';
 const REFUSAL = 'Not allowed to load local resource: ';
 /** Chromium shortens longer addresses. */
 const LONGEST = 1024;
@@ -12,12 +11,12 @@ const LONGEST = 1024;
 export function reachLocalFiles(session: ProtocolSession, mainFrame: string, isShells: boolean): void {
   const add = (source: string, worldName?: string) =>
     session.post('Page.addScriptToEvaluateOnNewDocument', { source, ...(worldName && { worldName }) });
-  add(callText(leadToFiles, FILES_HOST, isShells), WORLD);
+  add(callText(leadToFiles, FILES_HOST, isShells), OWN_WORLD);
   add(callText(openFiles, FILES_HOST, isShells));
 
   let context = 0;
   session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
-    if (name === WORLD && auxData?.frameId === mainFrame) context = id;
+    if (name === OWN_WORLD && auxData?.frameId === mainFrame) context = id;
   });
   session.on('Log.entryAdded', ({ entry: { source, text, stackTrace } }) => {
     const url = text.slice(REFUSAL.length);

@@ -125,7 +125,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
         browser.requests.frames.add(targetId, this);
       },
       prepare: (session, targetId) =>
-        Promise.all([this.#prepare(session, targetId), browser.guarded, this.isTrusted || browser.strayGuarded]),
+        Promise.all([
+          this.#prepare(session, targetId, popup !== undefined),
+          browser.guarded,
+          this.isTrusted || browser.strayGuarded,
+        ]),
       lost: () => this.destroy(),
     });
     this.dialog = new PageDialog({
@@ -257,7 +261,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   /** Resolves when the page's process has taken up what every document needs. */
-  #prepare(session: ProtocolSession, targetId: string): Promise<unknown> {
+  #prepare(session: ProtocolSession, targetId: string, isPopup: boolean): Promise<unknown> {
     this.#session = session;
     this.navigationEvents.listen(session, targetId);
     session.on('Inspector.targetReloadedAfterCrash', () => {
@@ -282,7 +286,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.partition.protocol.install(session);
     reachLocalFiles(session, targetId, this.isTrusted);
     this.#bridge?.install(session);
-    return this.frames.enter(session);
+    return this.frames.enter(session, !isPopup);
   }
 
   #hear(report: HostReport): void {
