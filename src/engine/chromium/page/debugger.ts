@@ -93,6 +93,11 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
     this.#root?.revive();
   }
 
+  /** A crashed page has not been loaded anew after all. */
+  emptied(): void {
+    this.#root?.emptied();
+  }
+
   sendCommand(method: string, params: object = {}, sessionId?: string): Promise<unknown> {
     if (!this.#attached) return Promise.reject(new ProtocolError('No target available'));
     if (sessionId === '') return Promise.reject(new ProtocolError('Empty session id is not allowed'));

@@ -104,6 +104,10 @@ export class PageLink {
     this.#session?.revive();
   }
 
+  emptied(): void {
+    this.#session?.emptied();
+  }
+
   #flush(session: ProtocolSession): void {
     while (!this.#isHeld && this.#queue.length) this.#queue.shift()!.command(session);
   }

@@ -177,6 +177,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       browser.requests.documentCame(this.targetId, url);
       if (this.#zoom !== 1 || browser.window.isZoomed) this.setZoomFactor(this.#zoom);
     });
+    this.on('did-stop-loading', () => {
+      if (this.navigation.isLost && !this.#isGone) this.#emptied();
+    });
+    this.on('did-start-navigation', (_event, _url, isSameDocument, isMainFrame) => {
+      if (this.#crashed && isMainFrame && !isSameDocument) this.revive();
+    });
     this.run((session) =>
       session.on('Page.frameNavigated', ({ frame }) => {
         if (!frame.parentId) browser.popups.navigated(this);
@@ -334,6 +340,13 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#crashed = false;
     this.#link.revive();
     this.debugger.revive();
+  }
+
+  /** The load that was to bring it back after a crash has ended without a document. */
+  #emptied(): void {
+    this.#crashed = true;
+    this.#link.emptied();
+    this.debugger.emptied();
   }
 
   /** Ends the page's process, which holds it in its document, and takes commands for a new one. */

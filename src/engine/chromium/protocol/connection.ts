@@ -190,6 +190,8 @@ export class ProtocolSession {
   readonly #endings = new Set<() => void>();
   #ended = false;
   #crashed = false;
+  /** Its process is there again, without a document: see `emptied`. */
+  #empty = false;
   /** While a crashed target is being loaded anew: it would refuse what arrives before its new process. */
   #revived: { done: Promise<void>; settle: () => void } | null = null;
 
@@ -212,7 +214,7 @@ export class ProtocolSession {
     // That isn't the page's to answer, and is about the very request that loads it anew.
     else if (method.startsWith('Fetch.')) return this.#connection.send(this.id, method, params);
     else if (this.#revived) return this.#revived.done.then(() => this.sendAny(method, params));
-    if (this.#crashed) return Promise.reject(new ProtocolError('Target crashed'));
+    if (this.#crashed || this.#empty) return Promise.reject(new ProtocolError('Target crashed'));
     return this.#connection.send(this.id, method, params);
   }
 
@@ -243,8 +245,18 @@ export class ProtocolSession {
     this.#connection.failPending(this.id, reason);
   }
 
+  /**
+   * A crashed target was to be loaded anew, and that has been broken off. What it has instead of a document must stay as it
+   * is: Chromium as a whole would end with the first frame in there.
+   */
+  emptied(): void {
+    this.#empty = true;
+    this.failPending('Target crashed');
+  }
+
   /** A crashed target is about to be loaded anew. */
   revive(): void {
+    this.#empty = false;
     if (!this.#crashed) return;
     this.#crashed = false;
     let settle = () => {};

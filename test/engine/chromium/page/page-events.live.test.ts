@@ -228,6 +228,28 @@ test('a crashed page is told once, refuses commands and comes back with a reload
   page.close();
 });
 
+test('a crashed page stays one when the load that was to bring it back leads to no document', async () => {
+  const { page } = addView(engine, window, [0, 0, 300, 200]);
+  await load(page, site.url('/crash'));
+  page.debugger.attach('1.3');
+  const gone = next(page, 'render-process-gone');
+  await Promise.all([gone, assert.rejects(page.debugger.sendCommand('Page.crash'), /Target crashed/)]);
+  for (const path of ['/nothing', '/never']) {
+    const stopped = next(page, 'did-stop-loading');
+    const ended = assert.rejects(page.loadURL(site.url(path)), { code: 'ERR_FAILED' });
+    await until('the request is there', () => site.requests.includes(`GET ${path}`));
+    page.stop();
+    await Promise.all([ended, stopped]);
+    assert.equal(page.isCrashed(), true);
+    // Chromium as a whole would end.
+    await assert.rejects(page.executeJavaScript(`document.body.append(document.createElement('iframe'))`), /crashed/);
+    await assert.rejects(page.debugger.sendCommand('Input.insertText', { text: 'a' }), /crashed/);
+  }
+  await load(page, site.url('/after'));
+  assert.deepEqual([page.isCrashed(), await page.executeJavaScript('location.pathname')], [false, '/after']);
+  page.close();
+});
+
 test('a crashed page goes to a local file and with a body as any other does', async () => {
   const file = join(engine.userData, 'local.html');
   writeFileSync(file, 'local');
