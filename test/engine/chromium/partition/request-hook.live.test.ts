@@ -28,7 +28,9 @@ before(async () => {
     '/framed-script': frame('b', '/service-script'),
     // Each of them has to wait until it is in its frame.
     '/popup-frame': `<script>open(); open().document.write('<iframe src="/fetching"></iframe>')</script>`,
-    '/popup-worker': `<script>new (open().Worker)('/worker.js')</script>`,
+    // Chromium now and then never begins a worker of a window that is this new.
+    '/popup-worker': `<script>const popup = open(), begin = () => new popup.Worker('/worker.js');
+      begin(); setInterval(begin, 1000);</script>`,
     '/popup-shared': `<script>new (open().SharedWorker)('/secret')</script>`,
     '/popup-apart': `<script>open('/fetching', '', 'noopener')</script>`,
     '/fetching': `<script>fetch('/secret')</script>`,
