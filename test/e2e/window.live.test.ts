@@ -33,7 +33,12 @@ after(async () => {
 
 const tool = (...args: string[]) =>
   execFileSync('xdotool', args, { env: { ...process.env, DISPLAY: display.name }, encoding: 'utf8' });
-const id = () => tool('search', '--classname', 'crx_').trim();
+/** Looked for only once: a search fails when any window goes meanwhile. */
+let found = '';
+const id = () => {
+  found ||= tool('search', '--classname', 'crx_').trim();
+  return found;
+};
 
 /** Edges of the real window, its title bar included. */
 function real() {

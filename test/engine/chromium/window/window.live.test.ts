@@ -21,12 +21,25 @@ for (const windowManager of [false, true]) {
     let window: BrowserWindow;
 
     const tool = (...args: string[]) => execFileSync('xdotool', args, { encoding: 'utf8', stdio: 'pipe' });
+    const find = () => tool('search', '--onlyvisible', '--classname', 'crx_').trim().split('\n');
+    /** The search fails when any window goes meanwhile. */
+    const found = async () => {
+      let ids: string[] = [];
+      const look = () => {
+        try {
+          ids = find();
+        } catch {}
+        return ids.length;
+      };
+      await until('a window is found', look);
+      return ids;
+    };
     /** The real window, as the screen's own tools see it; null when it can't be seen. */
     const real = (): Rectangle | null => {
       try {
-        const id = tool('search', '--onlyvisible', '--classname', 'crx_').trim();
+        const [id] = find();
         const [, x, y, width, height] = /X=(-?\d+)\nY=(-?\d+)\nWIDTH=(\d+)\nHEIGHT=(\d+)/.exec(
-          tool('getwindowgeometry', '--shell', id),
+          tool('getwindowgeometry', '--shell', id!),
         )!;
         const place = { x: Number(x), y: Number(y), width: Number(width), height: Number(height) };
         return place.x + place.width > 0 ? place : null;
@@ -124,7 +137,7 @@ for (const windowManager of [false, true]) {
     test('the person goes to another program and back', { skip: !windowManager && 'nobody can' }, async () => {
       const seen: string[] = [];
       for (const name of ['focus', 'blur'] as const) window.on(name, () => seen.push(name));
-      const own = tool('search', '--onlyvisible', '--classname', 'crx_').trim();
+      const [own] = (await found()) as [string];
       const { page } = addView(engine, window, [0, 0, 300, 200]);
       await load(page, PAGE);
       const other = await startEngine({ display: display.name });
@@ -134,7 +147,7 @@ for (const windowManager of [false, true]) {
         await settled('focused', () => window.isFocused());
         used.focus();
         seen.length = 0;
-        const others = tool('search', '--onlyvisible', '--classname', 'crx_').trim().split('\n');
+        const others = await found();
         tool('windowactivate', '--sync', others.find((id) => id !== own)!);
         await settled('left', () => !window.isFocused());
         tool('windowactivate', '--sync', own);
@@ -158,7 +171,7 @@ for (const windowManager of [false, true]) {
       const seen: string[] = [];
       const names = ['resized', 'moved', 'maximize', 'unmaximize', 'minimize', 'restore', 'close', 'closed'] as const;
       for (const name of names) window.on(name, () => seen.push(name));
-      const id = tool('search', '--onlyvisible', '--classname', 'crx_').trim();
+      const [id] = (await found()) as [string];
       tool(...[220, 240, 260, 280].flatMap((x) => ['windowmove', id, String(x), '100', 'sleep', '0.03']));
       await settled('moved', () => seen.includes('moved') && window.getBounds().x === 280);
       // A slow machine can take the pauses between the steps for the end.
