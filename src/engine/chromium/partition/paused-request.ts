@@ -9,9 +9,11 @@ export class PausedRequest {
   readonly frameId: string;
   readonly type: Protocol.Network.ResourceType;
   readonly request: Protocol.Network.Request;
+  readonly session: ProtocolSession;
+  /** Whether it has got its answer. */
+  isSettled = false;
   readonly #id: string;
   readonly #isRedirected: boolean;
-  readonly #session: ProtocolSession;
 
   constructor(event: Protocol.Fetch.RequestPausedEvent, session: ProtocolSession) {
     this.frameId = event.frameId;
@@ -19,19 +21,24 @@ export class PausedRequest {
     this.request = event.request;
     this.#id = event.requestId;
     this.#isRedirected = event.redirectedRequestId !== undefined;
-    this.#session = session;
+    this.session = session;
   }
 
   go(changes: Changes = {}): void {
-    this.#session.post('Fetch.continueRequest', { requestId: this.#id, ...this.#keepingOrigin(), ...changes });
+    this.#settled().post('Fetch.continueRequest', { requestId: this.#id, ...this.#keepingOrigin(), ...changes });
   }
 
   answer(answer: Answer): void {
-    this.#session.post('Fetch.fulfillRequest', { requestId: this.#id, ...answer });
+    this.#settled().post('Fetch.fulfillRequest', { requestId: this.#id, ...answer });
   }
 
   fail(errorReason: Protocol.Network.ErrorReason): void {
-    this.#session.post('Fetch.failRequest', { requestId: this.#id, errorReason });
+    this.#settled().post('Fetch.failRequest', { requestId: this.#id, errorReason });
+  }
+
+  #settled(): ProtocolSession {
+    this.isSettled = true;
+    return this.session;
   }
 
   /** Chromium loses the origin of a redirected request, unless it is told once more where that leads. */

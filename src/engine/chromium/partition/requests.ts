@@ -16,6 +16,7 @@ import { KnownFrames } from './known-frames.js';
 import { loadOverrides } from './load-overrides.js';
 import { askPartitions, type Partition } from './partition.js';
 import { PausedRequest } from './paused-request.js';
+import { ReleasedRequests } from './released-requests.js';
 import { Workers } from './workers.js';
 
 const TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
@@ -75,6 +76,7 @@ export class Requests {
   /** A new view begins, and is about to get a document of its own unless `isReady`. */
   onStart = (_view: number, _targetId: string, _isReady: boolean) => {};
   readonly #files = new FileRequests(this.frames);
+  readonly #released: ReleasedRequests;
   /** New views and popups whose process crashed before they began. */
   readonly #stillborn = new Set<string>();
   /** Targets that are about to go. */
@@ -84,6 +86,7 @@ export class Requests {
 
   constructor(connection: Connection) {
     this.workers = new Workers(connection, this.frames, (request) => this.#decide(request));
+    this.#released = new ReleasedRequests(connection, (request) => this.#decideReleased(request));
     const { root } = connection;
     root.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
       if (targetInfo.type !== 'other' || targetInfo.openerId || !waitingForDebugger) return;
@@ -92,8 +95,8 @@ export class Requests {
   }
 
   /** From now on all that begins waits until it is prepared. */
-  start(): Promise<void> {
-    return this.workers.attach();
+  async start(): Promise<void> {
+    await Promise.all([this.workers.attach(), this.#released.attach()]);
   }
 
   /** For a Chromium whose host page can't hold requests. All of them are slower then, and large uploads end it. */
@@ -104,7 +107,7 @@ export class Requests {
       const { url } = request;
       const page = type === 'Document' ? this.frames.get(frameId)?.page : undefined;
       // The shell's own answers are given on the sessions of the views.
-      if (isInnerFile(url) || viewStartingAt(url) !== null || !/^http/.test(url)) paused.go();
+      if (isShells(url)) paused.go();
       else if (isForMailProgram(url) || (page?.targetId === frameId && page.takeRefused(url))) paused.fail('Aborted');
       else this.#decideOnceKnown(paused);
     });
@@ -246,6 +249,16 @@ export class Requests {
     this.#follow(view);
   }
 
+  /** All of a popup that isn't in its frame; of others, only what their frames' own ways have let go. */
+  #decideReleased(paused: PausedRequest): void {
+    const { frameId, request } = paused;
+    const page = this.frames.get(frameId)?.page;
+    const isDecided = page && !this.#views.get(page.targetId)?.isFillable;
+    if (isDecided || isShells(request.url)) paused.go();
+    else if (this.#ending.has(frameId)) paused.fail('Aborted');
+    else this.#decide(paused);
+  }
+
   #decideOnceKnown(paused: PausedRequest): void {
     const { frameId } = paused;
     if (this.workers.has(frameId) || this.frames.get(frameId)) this.#decide(paused);
@@ -275,7 +288,10 @@ export class Requests {
         paused.fail('AccessDenied');
       } else if (isCancelled) paused.fail('BlockedByClient');
       else if (isInnerFile(request.url)) this.#files.answer(paused, load !== undefined);
-      else paused.go();
+      else {
+        this.#released.letGo(paused);
+        paused.go();
+      }
     });
   }
 
@@ -288,4 +304,9 @@ export class Requests {
     const found = [...this.workers.partitionsOf(frameId), ...this.frames.partitionsShowing(source)];
     return found.length ? [...new Set(found)] : this.frames.partitions();
   }
+}
+
+/** Whatever is paused on the way to the network, the shell's own answers are given on the sessions of the views. */
+function isShells(url: string): boolean {
+  return isInnerFile(url) || viewStartingAt(url) !== null || !/^http/.test(url);
 }
