@@ -80,7 +80,7 @@ export class Browser {
     launched.strays.decide = askAboutStray(this.requests.frames);
     this.#viewTargets = launched.viewTargets;
     this.keyboard = new Keyboard(this, launched.server);
-    this.popups = new Popups(this);
+    this.popups = new Popups(this, launched.server);
     this.permissions = new Permissions(this);
     new Downloads(this);
     this.#follow();

@@ -3,8 +3,8 @@ import type { GlassReport, KeyReport, glasses as makeGlasses } from './glass.pag
 /** What the shell asks of the page that holds all views. Numbers name views and popups. */
 export type HostOrder =
   | { order: 'create'; view: number; partition: string; style: ViewStyle; start: string }
-  /** Gives the page of a held popup a frame of its own. */
-  | { order: 'adopt'; view: number; partition: string; style: ViewStyle; popup: number }
+  /** Gives the page of a held popup a frame of its own, if it is still to have one: `path` answers that. */
+  | { order: 'adopt'; view: number; partition: string; style: ViewStyle; popup: number; path: string }
   | { order: 'refuse'; popup: number }
   | { order: 'style'; view: number; style: ViewStyle }
   | { order: 'remove'; view: number }
@@ -152,6 +152,14 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
     edges[1]!.before(frame);
   };
 
+  /** Stands still until the shell has answered. */
+  const askAtOnce = (path: string) => {
+    const request = new XMLHttpRequest();
+    request.open('GET', path, false);
+    request.send();
+    return request.status < 400;
+  };
+
   const carryOut = (order: HostOrder) => {
     if (order.order === 'create') {
       const frame = make(order.view, order.partition, order.style);
@@ -162,8 +170,10 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       // Any other page's own session tells of them all, and an address can be as long as 2 MB.
       followLoads(order.view, frame);
       add(frame);
-      popups.get(order.popup)?.attach(frame);
+      const popup = popups.get(order.popup);
       popups.delete(order.popup);
+      if (askAtOnce(order.path)) popup?.attach(frame);
+      else popup?.discard();
     } else if (order.order === 'refuse') {
       popups.get(order.popup)?.discard();
       popups.delete(order.popup);
@@ -271,9 +281,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
         dot.src = 'about:srcdoc';
       }),
     standStill: (path: string) => {
-      const request = new XMLHttpRequest();
-      request.open('GET', path, false);
-      request.send();
+      askAtOnce(path);
     },
     clearData: (view: number, types: object) => frames.get(view)?.clearData({ since: 0 }, types),
   };

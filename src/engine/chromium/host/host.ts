@@ -107,9 +107,15 @@ export class Host {
     this.#owners.set(view, owner);
   }
 
-  adoptPopup(view: number, partition: string, style: ViewStyle, popup: number, owner: ViewOwner): void {
+  adoptPopup(
+    view: number,
+    partition: string,
+    style: ViewStyle,
+    { number: popup, path }: { number: number; path: string },
+    owner: ViewOwner,
+  ): void {
     this.#owners.set(view, owner);
-    this.order({ order: 'adopt', view, partition, style, popup });
+    this.order({ order: 'adopt', view, partition, style, popup, path });
   }
 
   removeView(view: number): void {

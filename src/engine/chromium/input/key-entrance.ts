@@ -16,6 +16,8 @@ const FRAME_RULES = /\b(default|child|frame)-src\b/;
 
 export interface EnteredPage {
   readonly targetId: string;
+  /** Whether there is one that can take a frame. */
+  readonly hasDocument: boolean;
   ask<T>(command: (session: ProtocolSession) => Promise<T>): Promise<T>;
 }
 
@@ -108,6 +110,7 @@ export class KeyEntrance {
         frameId,
         worldName: OWN_WORLD,
       });
+      if (!this.#page.hasDocument) throw new ProtocolError('The document has crashed');
       const expression = `${callText(addHiddenFrame, KEYS_HOLDER_ID)} //# sourceURL=${SOURCE}`;
       return (await session.send('Runtime.evaluate', { expression, contextId })).result.objectId!;
     });

@@ -55,8 +55,6 @@ export class Navigation {
   #failed = false;
   /** The document has committed, and its load event is to come. */
   #incomplete = false;
-  /** It has crashed, and nothing has come in its place. */
-  #isLost = false;
   readonly #idleWaiters = new Set<() => void>();
   readonly #startWaiters = new Set<() => void>();
 
@@ -136,11 +134,6 @@ export class Navigation {
     return this.#failed;
   }
 
-  /** A page has crashed and is not on its way to a document that takes the place of the one before. */
-  get isLost(): boolean {
-    return this.#isLost && !this.isLoadingMainFrame;
-  }
-
   /** Until the next document is there, the page answers nobody. */
   get isUnderWay(): boolean {
     return this.#isUnderWay;
@@ -159,7 +152,6 @@ export class Navigation {
 
   crashed(): void {
     this.order.clear();
-    this.#isLost = true;
     this.#expected = false;
     this.#mainLoading = false;
     this.#isUnderWay = false;
@@ -239,7 +231,6 @@ export class Navigation {
     this.url = url;
     this.title = '';
     this.#isUnderWay = false;
-    this.#isLost = false;
     this.#failed = false;
     this.#incomplete = true;
     this.#page.events.emit('did-navigate', createEvent(), url, status, text);
@@ -283,7 +274,6 @@ export class Navigation {
     this.url = url;
     this.title = '';
     this.#isUnderWay = false;
-    this.#isLost = false;
     this.#failed = true;
     this.#incomplete = false;
     const number = networkErrorNumber(description);

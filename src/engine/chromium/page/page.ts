@@ -90,6 +90,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly #link: PageLink;
   #destroyed = false;
   #crashed = false;
+  /** Its document has crashed, and the next one is not there yet. */
+  #isEmpty = false;
   #restarted: (() => void) | null = null;
   #session: ProtocolSession | null = null;
   #zoom = 1;
@@ -100,7 +102,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     browser: Browser,
     preferences: WebPreferences,
     /** What there is to tell of the page waits for `filled`. */
-    popup?: { number: number; targetId: string; url: string; filled: Promise<unknown> | null },
+    popup?: { number: number; path: string; targetId: string; url: string; filled: Promise<unknown> | null },
   ) {
     super();
     this.#browser = browser;
@@ -178,14 +180,16 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       if (this.#zoom !== 1 || browser.window.isZoomed) this.setZoomFactor(this.#zoom);
     });
     this.on('did-stop-loading', () => {
-      if (this.navigation.isLost && !this.#isGone) this.#emptied();
+      if (this.#isEmpty && !this.isLoadingMainFrame() && !this.#isGone) this.#emptied();
     });
     this.on('did-start-navigation', (_event, _url, isSameDocument, isMainFrame) => {
       if (this.#crashed && isMainFrame && !isSameDocument) this.revive();
     });
     this.run((session) =>
       session.on('Page.frameNavigated', ({ frame }) => {
-        if (!frame.parentId) browser.popups.navigated(this);
+        if (frame.parentId) return;
+        this.#isEmpty = false;
+        browser.popups.navigated(this);
       }),
     );
     browser.permissions.watch(this);
@@ -221,7 +225,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       const { filled } = popup;
       if (filled) owner.report = (report) => void filled.then(() => this.#hear(report));
       this.navigationEvents.beginAsPopup(popup.url);
-      browser.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup.number, owner);
+      browser.host.adoptPopup(this.id, this.partition.name, this.surface.style, popup, owner);
       this.#link.attach(popup.targetId, true);
       return;
     }
@@ -243,6 +247,11 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   get #isGone(): boolean {
     return this.#destroyed || this.#crashed;
+  }
+
+  /** Chromium as a whole would end with the first frame that is put into what is there instead. */
+  get hasDocument(): boolean {
+    return !this.#isEmpty && this.getURL() !== '';
   }
 
   get targetId(): string {
@@ -345,6 +354,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   /** The load that was to bring it back after a crash has ended without a document. */
   #emptied(): void {
     this.#crashed = true;
+    this.#restarted?.();
     this.#link.emptied();
     this.debugger.emptied();
   }
@@ -357,11 +367,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     // One that is on its way elsewhere would not be ended.
     session.post('Page.stopLoading');
     const answer = await session.send('Page.crash').catch(({ message }: Error) => message);
-    if (answer === 'Target crashed') await gone;
+    if (answer === 'Target crashed' && !this.#crashed) await gone;
     this.#restarted = null;
   }
 
   processGone(status: string, exitCode: number): void {
+    this.#isEmpty = true;
     this.#restarted?.();
     if (this.#isGone || this.#restarted) return;
     this.#crashed = true;

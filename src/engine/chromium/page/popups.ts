@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import type { Protocol } from 'devtools-protocol';
 import type { WebPreferences, WindowOpenDetails } from '../../contract.js';
 import type { Browser } from '../browser.js';
 import type { HostReport } from '../host/host.page.js';
+import type { HostServer } from '../host/host-server.js';
 import type { RequestingPage } from '../partition/known-frames.js';
 import { toOuter } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
@@ -31,6 +33,7 @@ interface Start {
 export class Popups {
   readonly forgotten = new ForgottenFrames();
   readonly #browser: Browser;
+  readonly #server: HostServer;
   /** Targets of new popups, by their opener, until their frame's request for a window comes. */
   readonly #targets: { openerId: string; targetId: string; event: Protocol.Page.WindowOpenEvent | undefined }[] = [];
   /** What the opener said of its latest window, by opener. */
@@ -40,8 +43,9 @@ export class Popups {
   /** Pages whose script has opened a window and has not ended yet. */
   readonly #opening = new WeakSet<RequestingPage>();
 
-  constructor(browser: Browser) {
+  constructor(browser: Browser, server: HostServer) {
     this.#browser = browser;
+    this.#server = server;
     const { root } = browser.connection;
     root.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
       const isPopup = targetInfo.type === 'other' && targetInfo.openerId !== undefined;
@@ -180,7 +184,15 @@ export class Popups {
     }
     const isBlank = url === '' || url === 'about:blank';
     const filled = (isBlank && this.#starts.get(targetId)?.filled) || null;
-    const page = new Page(this.#browser, webPreferences, { number: popup, targetId, url, filled });
+    // The host page can be slow to carry out its orders, and a popup that has crashed meanwhile must not get its frame either.
+    const { held } = this.#server;
+    const path = `/${randomUUID()}`;
+    held.set(path, (go) => {
+      held.delete(path);
+      go();
+    });
+    const page = new Page(this.#browser, webPreferences, { number: popup, path, targetId, url, filled });
+    page.once('destroyed', () => held.delete(path));
     let kept: unknown = null;
     try {
       kept = answer.createWindow({ ...answer.overrideBrowserWindowOptions, webPreferences, webContents: page });

@@ -226,7 +226,9 @@ test('a popup that crashes on its way into its frame is closed, once whoever tak
       },
     }));
   });
-  page.executeJavaScript(`open('/popup'); 1`).catch(() => {});
+  // Without its opener Chromium loads it as it gets its frame.
+  const opening = `document.body.append(frame); frame.contentWindow.open('/popup'); frame.remove(); 1`;
+  page.executeJavaScript(`const frame = document.createElement('iframe'); ${opening}`).catch(() => {});
   assert.equal(await isClosedThen, false);
   assert.ok(popup!.isDestroyed());
   go();
