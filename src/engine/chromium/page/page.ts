@@ -176,6 +176,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     });
     // Chromium forgets it at each document. Without need it would only be laid out anew, and lose clicks meanwhile.
     this.on('did-navigate', (_event, url) => {
+      // For one that crashed before it could tell anything, the host page has told of this.
+      this.#isEmpty = false;
       browser.requests.documentCame(this.targetId, url);
       if (this.#zoom !== 1 || browser.window.isZoomed) this.setZoomFactor(this.#zoom);
     });

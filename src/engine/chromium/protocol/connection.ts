@@ -36,6 +36,15 @@ const GONE = [
 /** Commands that a crashed page still answers, since they load it anew. A dead page leaves any other open for ever. */
 const REVIVING = new Set(['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry']);
 
+/** What holds for every document from then on. Chromium tells the next process only of those that the last one has answered. */
+const LASTING = new Set<Method>([
+  'Page.enable',
+  'Runtime.enable',
+  'Log.enable',
+  'Runtime.addBinding',
+  'Page.addScriptToEvaluateOnNewDocument',
+]);
+
 interface PendingCommand {
   session: string;
   resolve: (result: unknown) => void;
@@ -188,6 +197,8 @@ export class ProtocolSession {
   readonly #handlers = new Map<string, Set<Handler>>();
   readonly #taps = new Set<(method: string, params: unknown) => void>();
   readonly #endings = new Set<() => void>();
+  /** Sends anew what no process has taken up yet. */
+  readonly #untaken = new Set<() => void>();
   #ended = false;
   #crashed = false;
   /** Its process is there again, without a document: see `emptied`. */
@@ -205,7 +216,18 @@ export class ProtocolSession {
   }
 
   send<M extends Method>(method: M, ...params: Params<M>): Promise<Result<M>> {
-    return this.sendAny(method, params[0] as object | undefined) as Promise<Result<M>>;
+    const answer = this.sendAny(method, params[0] as object | undefined) as Promise<Result<M>>;
+    if (LASTING.has(method)) {
+      const repeat = () => this.post(method, ...params);
+      this.#untaken.add(repeat);
+      answer.then(
+        () => this.#untaken.delete(repeat),
+        () => {
+          // Its process has crashed, and another may come.
+        },
+      );
+    }
+    return answer;
   }
 
   sendAny(method: string, params?: object): Promise<unknown> {
@@ -273,8 +295,12 @@ export class ProtocolSession {
   }
 
   deliver(method: string, params: unknown): void {
-    if (method === 'Inspector.targetReloadedAfterCrash') this.#settle(false);
-    else if (method === 'Inspector.targetCrashed') {
+    if (method === 'Inspector.targetReloadedAfterCrash') {
+      this.#settle(false);
+      const untaken = [...this.#untaken];
+      this.#untaken.clear();
+      for (const repeat of untaken) repeat();
+    } else if (method === 'Inspector.targetCrashed') {
       this.#settle(true);
       this.failPending('Target crashed');
     }
@@ -287,6 +313,7 @@ export class ProtocolSession {
     this.#ended = true;
     this.#settle(false);
     for (const handler of this.#endings) handler();
+    this.#untaken.clear();
     this.#handlers.clear();
     this.#taps.clear();
   }

@@ -114,6 +114,25 @@ test('failures that nobody waits for are logged, but for those of a target that 
   assert.deepEqual(logged, ['Chromium failed at Page.disable: Not supported']);
 });
 
+test('the process after a crash is told what the one before has not taken up', async () => {
+  const { connection, say, sent } = connect();
+  const page = connection.session('page');
+  const told = () => sent().map((text) => JSON.parse(text) as { id: number; method: string; params?: object });
+  page.post('Runtime.enable');
+  page.post('Runtime.addBinding', { name: 'a' });
+  page.post('Runtime.evaluate', { expression: '1' });
+  const [enabled] = told();
+  say({ id: enabled!.id, result: {}, sessionId: 'page' });
+  await new Promise(setImmediate);
+  for (const method of ['targetCrashed', 'targetReloadedAfterCrash'])
+    say({ method: `Inspector.${method}`, params: {}, sessionId: 'page' });
+  await new Promise(setImmediate);
+  assert.deepEqual(
+    told().map(({ method, params }) => [method, params]),
+    [['Runtime.addBinding', { name: 'a' }]],
+  );
+});
+
 test('a lost connection fails what waits, and tells', async () => {
   const { connection, read, logged } = connect();
   const answer = connection.session('page').send('Page.enable');
