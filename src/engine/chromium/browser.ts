@@ -72,9 +72,9 @@ export class Browser {
     launched.gate.decide = askHook({
       pages: this.pages,
       partition: options.partition,
-      beforeUpload: (targetId) => {
+      beforeUpload: (targetId, isForm) => {
         this.popups.begin(targetId);
-        this.requests.stopPausing(targetId);
+        this.requests.stopPausing(targetId, isForm);
       },
     });
     launched.strays.decide = askAboutStray(this.requests.frames);

@@ -1,6 +1,12 @@
+import type { Protocol } from 'devtools-protocol';
 import type { Connection, ProtocolSession } from '../protocol/connection.js';
 import { PausedRequest } from './paused-request.js';
 
+/**
+ * Whatever can carry a large body from a page's memory is left out: paused, it would come here as a whole and end Chromium.
+ * That of a popup is refused as it ends.
+ */
+const PAUSED: Protocol.Network.ResourceType[] = ['Document', 'Stylesheet', 'Image', 'Media', 'Font', 'Script', 'Other'];
 /** The script of a worker may only be asked for by then, in milliseconds. */
 const LONGEST_COMING_MS = 1000;
 
@@ -25,7 +31,7 @@ export class ReleasedRequests {
       if (targetInfo.type !== 'other' || !targetInfo.canAccessOpener || !waitingForDebugger) return;
       const popup = connection.session(sessionId);
       this.#popups.add(popup);
-      this.#session?.post('Fetch.enable', {});
+      this.#session?.post('Fetch.enable', { patterns: PAUSED.map((resourceType) => ({ resourceType })) });
       // It has come into its frame, or has gone.
       popup.onEnd(() => this.#endSoon(popup));
     });
@@ -48,6 +54,15 @@ export class ReleasedRequests {
   /** The request will come by here. */
   letGo(request: PausedRequest): void {
     if (this.#popups.size && request.session !== this.#session) this.#decided.add(nameOf(request));
+  }
+
+  /** A form is about to be sent, which can be large as well. */
+  stop(): void {
+    if (!this.#popups.size) return;
+    // They would go on.
+    for (const request of this.#held) if (!request.isSettled) request.fail('Aborted');
+    this.#held.clear();
+    this.#session?.post('Fetch.disable');
   }
 
   #endSoon(popup: ProtocolSession): void {

@@ -28,7 +28,7 @@ export interface RequestHookParts {
   pages: ReadonlyMap<string, RequestingPage & { id: number }>;
   partition(name: string): Partition;
   /** A page is about to send a body. Paused, it would come here as a whole, and a large one would end Chromium. */
-  beforeUpload(targetId: string): void;
+  beforeUpload(targetId: string, isForm: boolean): void;
 }
 
 /** Asks the partition of a view about what that requests. */
@@ -42,7 +42,7 @@ export function askHook({ pages, partition, beforeUpload }: RequestHookParts) {
     else if (isMainFrame && viewStartingAt(url) === view) answer('go');
     else {
       partition(name).beforeRequest({ url, resourceType: typeOf(type) }, (isCancelled) => {
-        if (hasBody && page) beforeUpload(page.targetId);
+        if (hasBody && page) beforeUpload(page.targetId, type.endsWith('_frame'));
         if (!isCancelled) answer('go');
         else answer(isMainFrame ? 'fail' : 'refuse');
       });

@@ -151,7 +151,8 @@ export class Requests {
   }
 
   /** Nothing needs to be paused of a popup that has no frames. */
-  stopPausing(targetId: string): void {
+  stopPausing(targetId: string, isForm: boolean): void {
+    if (isForm) this.#released.stop();
     if (!this.frames.hasFrames(targetId)) this.#leaveToHost(targetId);
   }
 

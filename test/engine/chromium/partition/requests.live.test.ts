@@ -284,6 +284,24 @@ test('a form can send a file that is larger than a message to the shell can be',
   assert.ok(Number(await page.executeJavaScript('document.body.textContent')) > 15e7);
 });
 
+test('a new page can send much while another one opens windows', async () => {
+  const other = addView(engine, window, [0, 0, 100, 100]).page;
+  other.setWindowOpenHandler(() => ({ action: 'deny' }));
+  await load(other, site.url('/here'));
+  let isSending = true;
+  const opening = (async () => {
+    while (isSending) await other.executeJavaScript('open(); 1', true);
+  })();
+  await load(page, site.url('/here', 'other.localhost'));
+  // Paused over the protocol, it would end Chromium.
+  const upload =
+    "fetch('/size', { method: 'POST', body: new Uint8Array(15e7).fill(1) }).then((answer) => answer.text())";
+  assert.equal(await page.executeJavaScript(upload), '150000000');
+  isSending = false;
+  await opening;
+  other.close();
+});
+
 test('a link that Chromium cancels is followed once', async () => {
   const url = site.url('/link');
   await load(page, url);
