@@ -55,10 +55,15 @@ export class Loads {
       void this.#page.loadURL(this.#first.url, this.#first.options);
       return;
     }
+    const { host } = this.#browser;
     this.leave();
     navigation.expect();
     this.#again(this.#history.current);
-    this.#page.run(() => this.#browser.host.order({ order: 'call', view: id, method: 'reload', args: [] }));
+    // On its way through the host page it would be overtaken by a load that comes after it, and break that off.
+    this.#page.hold(() => {
+      host.order({ order: 'call', view: id, method: 'reload', args: [] });
+      return host.ask('attached', id);
+    });
   }
 
   goTo(entry: HistoryEntry): void {

@@ -284,6 +284,15 @@ test('a reload before there is any document repeats the first load', async () =>
   page.close();
 });
 
+test('a load that follows a reload at once takes its place', async () => {
+  const { page } = addView(engine, window, [0, 0, 300, 200]);
+  await load(page, site.url('/first'));
+  page.reload();
+  await page.loadURL(site.url('/after'));
+  assert.equal(page.getURL(), site.url('/after'));
+  page.close();
+});
+
 test('a page that closes itself is destroyed', async () => {
   const view = new engine.WebContentsView({ webPreferences: { partition: 'close' } });
   const page = view.webContents!;
