@@ -25,6 +25,8 @@ export class NavigationEvents {
   #mainFrame = '';
   /** The page is at the empty document that it begins with, or goes to another one of that kind. */
   #isAtStart = true;
+  /** A document of the shell's has been there. */
+  #hasBegun = false;
   /** By loader id: what the answers said, until the document commits or fails. */
   readonly #answers = new Map<string, { status: number; text: string } | { error: string }>();
   /** The address of a navigation that `will-navigate` refused. */
@@ -266,8 +268,10 @@ export class NavigationEvents {
 
   #started({ frameId, url, loaderId, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
     const isMainFrame = frameId === this.#mainFrame;
-    if (isMainFrame) this.#isAtStart = isStart(url);
-    if (isMainFrame && this.#isAtStart) return;
+    const leadsToStart = isMainFrame && isStart(url);
+    // A script that went back there is kept in its document.
+    if (isMainFrame && !this.#hasBegun) this.#isAtStart = leadsToStart;
+    if (leadsToStart) return;
     const refused = isMainFrame && this.#refused === url;
     const isSameDocument = /sameDocument/i.test(navigationType);
     if (refused || isSameDocument) return;
@@ -307,6 +311,7 @@ export class NavigationEvents {
     this.#answers.clear();
     const url = toOuter(frame.url + (frame.urlFragment ?? ''));
     if (isStart(url)) return;
+    this.#hasBegun = true;
     if (frame.unreachableUrl) {
       const error = answer && 'error' in answer ? answer.error : 'net::ERR_FAILED';
       this.#refresh(frame.unreachableUrl, () => {

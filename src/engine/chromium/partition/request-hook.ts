@@ -39,7 +39,8 @@ export function askHook({ pages, partition, beforeUpload }: RequestHookParts) {
     if (isForMailProgram(url) || (isMainFrame && page?.takeRefused(url))) answer('refuse');
     // Those for local files are paused later on, and decided there. None takes a body.
     else if (isInnerFile(url)) answer(hasBody ? 'refuse' : 'go');
-    else if (isMainFrame && viewStartingAt(url) === view) answer('go');
+    // Its own first document can lead back there until that is out of its history.
+    else if (isMainFrame && viewStartingAt(url) === view) answer(page ? 'refuse' : 'go');
     else {
       partition(name).beforeRequest({ url, resourceType: typeOf(type) }, (isCancelled) => {
         if (hasBody && page) beforeUpload(page.targetId, type.endsWith('_frame'));

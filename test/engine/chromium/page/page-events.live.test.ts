@@ -40,6 +40,9 @@ before(async () => {
       response.writeHead(200, { 'Content-Type': 'text/html' }).write('<title>part</title><img src="/never">');
     },
     '/never': () => {},
+    // It still loads as the script's wish arrives.
+    '/back': '<script>history.back()</script><img src="/slow">',
+    '/slow': (_request, response) => void setTimeout(() => response.end(), 300),
     // Only the first request stays without an answer.
     '/late': (_request, response) => {
       if (site.requests.filter((request) => request === 'GET /late').length > 1) response.end('late');
@@ -282,6 +285,16 @@ test('a reload before there is any document repeats the first load', async () =>
   await loadedAgain;
   assert.equal(page.getURL(), site.url('/late'));
   page.close();
+});
+
+test('a new page that goes back at once stays where it is', async () => {
+  // Only those that begin beside others begin with an empty document.
+  for (const path of ['/first', '/back']) {
+    const { page } = addView(engine, window, [0, 0, 300, 200], { webPreferences: { partition: 'back' } });
+    await load(page, site.url(path));
+    assert.equal(await page.executeJavaScript('location.pathname'), path);
+    assert.equal(page.getURL(), site.url(path));
+  }
 });
 
 test('a load that follows a reload at once takes its place', async () => {
