@@ -56,7 +56,7 @@ export class DragPointer {
 
   async release(): Promise<void> {
     if (this.#carried) {
-      let isAwaited = this.#sessionId !== undefined;
+      let isAwaited = true;
       this.#untilEntered().then(() => {
         isAwaited = false;
       });

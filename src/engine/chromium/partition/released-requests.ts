@@ -51,9 +51,10 @@ export class ReleasedRequests {
     this.#session = session;
   }
 
-  /** The request will come by here. */
+  /** The request may still come by here, and needs no second decision then. */
   letGo(request: PausedRequest): void {
-    if (this.#popups.size && request.session !== this.#session) this.#decided.add(nameOf(request));
+    const comesBy = this.#popups.size > 0 && PAUSED.includes(request.type) && request.session !== this.#session;
+    if (comesBy) this.#decided.add(nameOf(request));
   }
 
   /** A form is about to be sent, which can be large as well. */
