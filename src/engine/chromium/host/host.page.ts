@@ -254,12 +254,25 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       const frame = frames.get(view);
       if (!frame) return;
       const image = new Image();
-      image.src = `data:image/png;base64,${picture}`;
+      image.srcset = `data:image/png;base64,${picture} ${devicePixelRatio}x`;
       await image.decode();
       const { left, top, width, height, zIndex, clipPath } = frame.style;
       // Not quite opaque, or the page behind would not be drawn.
       const look = { position: 'fixed', opacity: '0.998', pointerEvents: 'none' };
-      Object.assign(image.style, { left, top, width, height, zIndex, clipPath, ...look });
+      // Of a page that begins outside the window, the picture may lack that part.
+      const { offsetLeft, offsetTop } = frame;
+      const objectPosition = `${offsetLeft < 0 ? 'right' : 'left'} ${offsetTop < 0 ? 'bottom' : 'top'}`;
+      Object.assign(image.style, {
+        left,
+        top,
+        width,
+        height,
+        zIndex,
+        clipPath,
+        ...look,
+        objectFit: 'none',
+        objectPosition,
+      });
       covers.get(view)?.remove();
       covers.set(view, image);
       frame.after(image);

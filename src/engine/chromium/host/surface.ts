@@ -32,6 +32,8 @@ export class Surface {
   radius = 0;
   /** How many pictures are being taken of the page while it is hidden. */
   captures = 0;
+  /** Hidden behind its own picture, so that all of it is drawn. */
+  isAside = false;
   /** Until the first load has stopped: a page that is not displayed would be laid out for no room at all. */
   isNew = true;
 
@@ -39,6 +41,16 @@ export class Surface {
     const { x, y, width, height } = this.bounds;
     const isInWindow = this.fills || (x + width > 0 && y + height > 0);
     return this.visible && this.level !== null && !this.isEmpty && isInWindow;
+  }
+
+  /** Before the user's eyes, rather than below the window's own page. */
+  get isSeen(): boolean {
+    return this.shown && !this.isAside;
+  }
+
+  /** Of a page that begins above or left of the window, Chromium draws little more than is seen. */
+  get isCutOff(): boolean {
+    return this.isSeen && !this.fills && (this.bounds.x < 0 || this.bounds.y < 0);
   }
 
   get isEmpty(): boolean {
@@ -49,7 +61,7 @@ export class Surface {
     const { x, y, width, height } = this.bounds;
     const isNeeded = !this.throttled || this.captures > 0 || this.isNew;
     let corner = { left: '0', top: '0' };
-    if (this.shown && !this.fills) {
+    if (this.isSeen && !this.fills) {
       corner = isNeeded
         ? { left: atEdge(x, width, '100vw'), top: atEdge(y, height, '100vh') }
         : { left: inWindow(x), top: inWindow(y) };
@@ -60,8 +72,8 @@ export class Surface {
     return {
       ...corner,
       ...size,
-      zIndex: this.shown ? String(this.level) : '-1',
-      display: this.shown || isNeeded ? 'block' : 'none',
+      zIndex: this.isSeen ? String(this.level) : '-1',
+      display: this.isSeen || isNeeded ? 'block' : 'none',
       clipPath: this.radius ? `inset(0 round ${this.radius}px)` : 'none',
     };
   }

@@ -18,9 +18,7 @@ export async function capture(
 ): Promise<Picture> {
   const { bounds, fills } = page.surface;
   if (!fills && (bounds.width === 0 || bounds.height === 0)) return { width: 0, height: 0, bytes: Buffer.alloc(0) };
-  const { data } = await page.painting.during(() =>
-    page.ask((session) => session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true })),
-  );
+  const data = await page.painting.whole(() => page.painting.take());
   const bytes = Buffer.from(data, 'base64');
   const [width, height] = [bytes.readUInt32BE(PNG_SIZE), bytes.readUInt32BE(PNG_SIZE + 4)];
   if (format === 'png' && !area && !(maxWidth && maxWidth < width)) return { width, height, bytes };

@@ -61,7 +61,9 @@ export function translateCommand(
   if (isRoot && method === 'Emulation.setDeviceMetricsOverride') page.emulatedViewport = params as never;
   if (isRoot && method === 'Emulation.clearDeviceMetricsOverride') page.emulatedViewport = null;
   // Both are refused for a frame.
-  if (method === 'Page.captureScreenshot' && isRoot) return takeScreenshot(page, browser.host, params, session);
+  if (method === 'Page.captureScreenshot' && isRoot) {
+    return page.painting.whole(() => takeScreenshot(page, browser.host, params, session));
+  }
   if (/^Page\.(start|stop)Screencast$/.test(method)) page.painting.film(method === 'Page.startScreencast');
   if (method === 'Page.printToPDF' && isRoot) {
     return printToPdf(browser, { session, targetId: page.targetId, frames: page.frames.sessions }, params);

@@ -13,6 +13,9 @@ export class Painting {
   readonly #page: Page;
   readonly #browser: Browser;
   #isFilmed = false;
+  /** Resolves once the page lies aside for those that take pictures of the whole of it. */
+  #aside: Promise<void> | undefined;
+  #wholes = 0;
   #forPointer: { timer: NodeJS.Timeout; drawn: Promise<unknown> } | undefined;
 
   constructor(page: Page, browser: Browser) {
@@ -52,6 +55,50 @@ export class Painting {
     }
   }
 
+  /**
+   * Of a page that begins above or left of its window, Chromium draws little more than is seen. So `use` takes its pictures
+   * of the page while that lies elsewhere, behind a picture of what was seen.
+   */
+  async whole<T>(use: () => Promise<T>): Promise<T> {
+    const { id, surface } = this.#page;
+    if (!surface.isCutOff && !this.#aside) return use();
+    const { host } = this.#browser;
+    this.#wholes += 1;
+    this.#aside ??= this.#moveAside();
+    try {
+      await this.#aside;
+      return await use();
+    } finally {
+      this.#wholes -= 1;
+      if (!this.#wholes) {
+        this.#aside = undefined;
+        surface.isAside = false;
+        this.#page.restyle();
+        const drawn = host.ask('drawn').then(() => this.#aside || host.ask('uncover', id));
+        drawn.catch(() => {
+          // The window has gone.
+        });
+      }
+    }
+  }
+
+  async #moveAside(): Promise<void> {
+    const { host, window } = this.#browser;
+    const isShown = !window.isMinimized;
+    if (isShown) await host.ask('cover', this.#page.id, await this.take());
+    this.#page.surface.isAside = true;
+    this.#page.restyle();
+    if (isShown) await host.ask('drawn');
+  }
+
+  /** A quick picture of what is drawn, as a PNG in base64. */
+  async take(): Promise<string> {
+    const { data } = await this.during(() =>
+      this.#page.ask((session) => session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true })),
+    );
+    return data;
+  }
+
   /** A hidden page hears of the pointer only as it paints, and until then its frames of other sites can't be hit. */
   async forPointer(): Promise<void> {
     if (this.#page.surface.shown && !this.#forPointer) return;
@@ -77,9 +124,9 @@ export class Painting {
   }
 
   get #isOnTop(): boolean {
-    const { shown, level } = this.#page.surface;
+    const { isSeen, level } = this.#page.surface;
     const others = [...this.#browser.pages.values()].map(({ surface }) => surface);
-    return shown && !this.#browser.window.isMinimized && !others.some((other) => other.shown && other.level! > level!);
+    return isSeen && !this.#browser.window.isMinimized && !others.some((other) => other.shown && other.level! > level!);
   }
 
   #begin(): void {

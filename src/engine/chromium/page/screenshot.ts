@@ -63,7 +63,7 @@ export async function takeScreenshot(
   const isInView =
     area.x >= x && area.y >= y && area.x + area.width <= x + clientWidth && area.y + area.height <= y + clientHeight;
   const beyond = { captureBeyondViewport: Boolean(!fits || !isInView || viewport) };
-  const isSeen = page.surface.shown && !viewport;
+  const isSeen = page.surface.isSeen && !viewport;
   // Chromium moves the page about for it, in front of the user.
   if (isSeen) await host.ask('cover', page.id, (await take({ format: 'png', optimizeForSpeed: true })).data);
   try {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { BrowserWindow, Picture } from '../../../../src/engine/contract.js';
 import { addView, colorsAt, load, startEngine, type TestEngine } from '../../../harness/engine.js';
+import { until } from '../../../harness/until.js';
 
 /** Two columns, red and blue, far down in a page that is yellow above. */
 const PAGE = `data:text/html,<body style="margin:0;background:yellow"><div style="height:2000px"></div>
@@ -47,6 +48,7 @@ test('a view that lies outside the window is drawn all the same', async () => {
     [5000, 10],
     [-5000, -5000],
     [10, -200],
+    [-200, -120],
   ] as const) {
     const { page, view } = addView(engine, window, [x, y, 300, 200]);
     await load(page, PAGE);
@@ -64,6 +66,21 @@ test('a view that lies outside the window is drawn all the same', async () => {
     }
     page.close();
   }
+});
+
+test('the user sees nothing of how a view that is partly outside the window is drawn', async () => {
+  const { page } = addView(engine, window, [-200, -120, 300, 200]);
+  await load(page, PAGE);
+  const seen = async () => (await colorsAt(window.webContents, await engine.test.picture(window), [[10, 10]]))[0]!;
+  await until('the page is shown', async () => (await seen()) === '0000ff');
+  let looksAfter = 0;
+  const taking = Promise.all([page.capturePage(), page.capturePage()]).finally(() => {
+    looksAfter = 3;
+  });
+  do assert.match(await seen(), /^0[01]0[01]f[ef]$/);
+  while (!looksAfter || --looksAfter);
+  for (const { width } of await taking) assert.equal(width, 600);
+  page.close();
 });
 
 test("a client's pictures show any part of a page, and the whole of it, whatever its zoom", async () => {
