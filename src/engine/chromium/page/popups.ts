@@ -21,7 +21,8 @@ type PopupReport = Extract<HostReport, { report: 'popup' }>;
 
 /** A popup that isn't in its frame yet. */
 interface Start {
-  begin(): void;
+  /** `isAlone` tells that it has lost its opener. */
+  begin(isAlone: boolean): void;
   /** Resolves once the opener has done what it does with a new window at once. */
   filled: Promise<unknown>;
 }
@@ -76,7 +77,11 @@ export class Popups {
     );
     if (page) this.#opening.add(page);
     // What is paused goes on as the session ends. To resume it could let another `open()` of its process return too early.
-    const begin = () => connection.root.post('Target.detachFromTarget', { sessionId });
+    const begin = (isAlone: boolean) => {
+      // Chromium loads such a one itself as it gets its frame, and that load would wait for ever.
+      if (isAlone) session.post('Runtime.runIfWaitingForDebugger');
+      connection.root.post('Target.detachFromTarget', { sessionId });
+    };
     this.#starts.set(targetId, { begin, filled: Promise.resolve(filled) });
     connection.root.send('Target.attachToTarget', { targetId, flatten: true }).then(
       (own) => requests.attached(connection.session(own.sessionId), target),
@@ -106,9 +111,14 @@ export class Popups {
     return process;
   }
 
+  async #placed(targetId: string): Promise<void> {
+    const { targetInfo } = await this.#browser.connection.root.send('Target.getTargetInfo', { targetId });
+    this.begin(targetId, !targetInfo.canAccessOpener);
+  }
+
   /** The popup is in its frame, or has gone. */
-  begin(targetId: string): void {
-    this.#starts.get(targetId)?.begin();
+  begin(targetId: string, isAlone = false): void {
+    this.#starts.get(targetId)?.begin(isAlone);
     this.#starts.delete(targetId);
   }
 
@@ -203,11 +213,10 @@ export class Popups {
       page.destroy();
       return;
     }
-    this.#browser.host.ask('attached', page.id).then(
-      () => this.begin(targetId),
-      () => {
-        // It has been closed meanwhile.
-      },
-    );
+    const { host } = this.#browser;
+    const placed = host.ask('attached', page.id).then(() => this.#placed(targetId));
+    placed.catch(() => {
+      // It has been closed meanwhile.
+    });
   }
 }

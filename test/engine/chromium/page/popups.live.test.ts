@@ -136,6 +136,32 @@ test('an adopted window keeps its opener, posted body and written content', asyn
   );
 });
 
+test('a window that loses its opener at once is loaded all the same', async () => {
+  const openings = [
+    (url: string) => `open('${url}').opener = null`,
+    (url: string) => `{
+      const frame = document.createElement('iframe');
+      document.body.append(frame);
+      frame.contentWindow.open('${url}');
+      frame.remove();
+    }`,
+  ];
+  for (const host of ['a.localhost', 'b.localhost']) {
+    for (const opening of openings) {
+      const arrived = new Promise<WebContents>((resolve) => {
+        answer(({ webContents: page }) => {
+          page!.once('did-finish-load', () => resolve(page!));
+          return page!;
+        });
+      });
+      await opener.executeJavaScript(`${opening(site.url('/popup', host))}; 1`);
+      const page = await arrived;
+      assert.match(String(await page.executeJavaScript('document.body.innerText')), /^false/);
+      page.close();
+    }
+  }
+});
+
 test('an empty window that is sent elsewhere at once tells of both documents in order', async () => {
   for (const host of ['a.localhost', 'b.localhost']) {
     const url = site.url('/sent', host);
