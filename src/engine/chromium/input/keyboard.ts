@@ -244,13 +244,24 @@ export class Keyboard {
     return { answer: isWriting ? this.#announced(composed.source, answer) : answer };
   }
 
-  /** Sends text that reaches a page only with the keyboard. It can't go out together with presses. */
+  /**
+   * Sends text that reaches a page only with the keyboard. Text doesn't wait for the press that brings that, as later presses
+   * do, and would go into the person's page.
+   */
   lendForText<T>(page: Page, insert: () => Promise<T>): Promise<{ answer: Promise<T> }> {
-    const command = () => {
-      page.inputFocus.takeKeyboard();
-      return insert();
-    };
-    return this.#lend(page, command, (owner, send) => this.#afterKey(owner, send));
+    return this.#presses.apart(async () => {
+      if (!this.owner || this.owner === page) await hasTaken(page);
+      return this.#lend(page, insert, async (owner, send) => {
+        await this.#afterKey(owner);
+        this.#lending += 1;
+        await hasTaken(page);
+        this.#lending -= 1;
+        const sent = send();
+        // The person has gone elsewhere meanwhile.
+        if (!sent && this.owner) this.handTo(this.owner);
+        return sent;
+      });
+    });
   }
 
   /** What the pressed page says of its own fields can come after the keyboard has gone back. The person's has the last word. */
@@ -265,13 +276,13 @@ export class Keyboard {
   }
 
   /** Nobody presses two keys at once, so the moment after one is safe, if its news comes in time. */
-  async #afterKey<R>(owner: Page, send: () => R): Promise<R> {
+  async #afterKey(owner: Page): Promise<void> {
     const pause = () => Date.now() - this.#typedAt;
     for (;;) {
       if (pause() > PAUSE) await this.#calm(owner);
-      if (pause() > PAUSE) return send();
+      if (pause() > PAUSE) return;
       await this.#news(PAUSE);
-      if (!this.#isBusy() && pause() < BETWEEN_KEYS) return send();
+      if (!this.#isBusy() && pause() < BETWEEN_KEYS) return;
     }
   }
 
@@ -304,7 +315,7 @@ export class Keyboard {
   /** A press of the person that it crosses has it taken once more. */
   handTo(page: Page): void {
     this.#lending += 1;
-    const taken = Promise.race([page.inputFocus.takeKeyboard(), sleep(LATEST_ANSWER, undefined, { ref: false })]);
+    const taken = hasTaken(page);
     taken.then(() => {
       this.#lending -= 1;
       this.#lentUntil = Date.now();
@@ -338,6 +349,11 @@ export class Keyboard {
   #look(): void {
     for (const look of this.#waiting.splice(0)) look();
   }
+}
+
+/** Resolves once the page has got the keyboard, or hangs. */
+function hasTaken(page: Page): Promise<unknown> {
+  return Promise.race([page.inputFocus.takeKeyboard(), sleep(LATEST_ANSWER, undefined, { ref: false })]);
 }
 
 function isSame(one: ReportSource, other: ReportSource): boolean {

@@ -24,8 +24,13 @@ export class PressQueue {
   }
 
   /** Sends nothing before it `may`. Resolves once Chromium has all that is sent. */
-  async together<T>(may: () => Promise<unknown>, send: () => T): Promise<T> {
-    const turn = this.#turn.then(() => this.#together(may, send));
+  together<T>(may: () => Promise<unknown>, send: () => T): Promise<T> {
+    return this.apart(() => this.#together(may, send));
+  }
+
+  /** While no presses gather. */
+  apart<T>(work: () => Promise<T>): Promise<T> {
+    const turn = this.#turn.then(work);
     this.#turn = turn.catch(() => {});
     return turn;
   }

@@ -21,6 +21,8 @@ const FORM = `<!doctype html><style>textarea, button { position: absolute; left:
   </script>`;
 const FIELD = { x: 50, y: 20 };
 const BUTTON = { x: 50, y: 70 };
+/** What a page hears of one letter. */
+const TYPED = 'keydown,keypress,beforeinput,input,keyup';
 
 let engine: TestEngine;
 let window: BrowserWindow;
@@ -119,12 +121,11 @@ test('the person keeps a keyboard that they take while the shell gives it to ano
 });
 
 test('keys are real ones in any page, and reach the frame that has the page’s focus', async () => {
-  const typed = 'keydown,keypress,beforeinput,input,keyup';
   for (const path of ['/own', '/none', '/isolated', '/stopping', '/tidy']) {
     const page = await open(path);
     await page.executeJavaScript('field.focus(); seen.length = 0');
     await press(page, 'a');
-    assert.equal(await page.executeJavaScript('field.value + seen'), `a${typed}`);
+    assert.equal(await page.executeJavaScript('field.value + seen'), `a${TYPED}`);
     await page.debugger.sendCommand('Input.insertText', { text: 'é 世😀' });
     assert.equal(await page.executeJavaScript('field.value'), 'aé 世😀');
     // Many editors insert by themselves.
@@ -156,6 +157,24 @@ test('keys are real ones in any page, and reach the frame that has the page’s 
   assert.equal(result.value, 'b');
   page.close();
   assert.equal(await window.webContents.executeJavaScript('/[ab]$/.test(field.value)'), false);
+});
+
+test('keys that need the window’s keyboard reach their page while another agent clicks', async () => {
+  const own = window.webContents;
+  await engine.test.clickAt(window, FIELD.x, FIELD.y);
+  await own.executeJavaScript('field.value = ""');
+  const [page, clicked] = [await open('/tidy'), await open('/form', false)];
+  await page.executeJavaScript('field.focus(); seen.length = 0');
+  let isTyping = true;
+  const clicks = (async () => {
+    while (isTyping) await click(clicked, BUTTON);
+  })();
+  for (const letter of 'letters') await press(page, letter);
+  isTyping = false;
+  await clicks;
+  assert.equal(await page.executeJavaScript('field.value + seen'), `letters${Array(7).fill(TYPED)}`);
+  assert.equal(await own.executeJavaScript('field.value'), '');
+  for (const view of [page, clicked]) view.close();
 });
 
 test('a frame of the same site keeps the focus that the client gives it', async () => {
