@@ -21,12 +21,7 @@ before(async () => {
       const inner = site.url('/page?inner', 'b.localhost');
       response
         .writeHead(200, { 'Content-Type': 'text/html' })
-        // What a frame of another site asks for first can leave before its session knows of the headers.
-        .end(
-          url.search === '?inner'
-            ? `<script>fetch('/page?more').then(() => fetch('/page?more'))</script>`
-            : `<iframe src="${inner}">`,
-        );
+        .end(url.search === '?inner' ? `<script>fetch('/page?more')</script>` : `<iframe src="${inner}">`);
     },
     '/moving': `<title>Invoice: June/2026</title><p></p><script>
       let count = 0;

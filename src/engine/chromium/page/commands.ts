@@ -60,6 +60,7 @@ export function translateCommand(
   if (method.startsWith('Input.')) return page.input.send(method, params, session, isRoot);
   if (isRoot && method === 'Emulation.setDeviceMetricsOverride') page.emulatedViewport = params as never;
   if (isRoot && method === 'Emulation.clearDeviceMetricsOverride') page.emulatedViewport = null;
+  if (isRoot && method === 'Network.setExtraHTTPHeaders') page.extraHeaders = (params.headers ?? {}) as never;
   // Both are refused for a frame.
   if (method === 'Page.captureScreenshot' && isRoot) {
     return page.painting.whole(() => takeScreenshot(page, browser.host, params, session));

@@ -1,4 +1,8 @@
+import type { Protocol } from 'devtools-protocol';
 import type { ProtocolSession } from '../protocol/connection.js';
+
+/** Of whatever is told of a request. A size of 0 would mean whole bodies. */
+const SIZES = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 };
 
 /**
  * Has Chromium tell of requests only while documents load: what it tells of all others costs a page a quarter of their
@@ -27,9 +31,7 @@ export class DocumentEvents {
   #await(frameId: string): void {
     this.#awaited.add(frameId);
     if (this.#awaited.size > 1) return;
-    // A size of 0 would mean whole bodies.
-    const sizes = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 };
-    this.#session.post('Network.enable', sizes);
+    this.#session.post('Network.enable', SIZES);
   }
 
   #came(frameId: string): void {
@@ -37,4 +39,15 @@ export class DocumentEvents {
     // Without the events Chromium would use its cache again.
     if (this.#isCached) this.#session.post('Network.disable');
   }
+}
+
+/**
+ * Gives a frame of another site the headers that the client has set for its page. The client's own session with the frame
+ * begins only once that runs, and can have them by the time it has loaded.
+ */
+export function sendHeadersAtFirst(session: ProtocolSession, headers: Protocol.Network.Headers): void {
+  if (!Object.keys(headers).length) return;
+  session.post('Network.enable', SIZES);
+  session.post('Network.setExtraHTTPHeaders', { headers });
+  session.on('Page.frameStoppedLoading', () => session.post('Network.disable'));
 }

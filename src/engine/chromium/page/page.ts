@@ -33,7 +33,7 @@ import { translateCommand, translateMessage } from './commands.js';
 import { followConsole } from './console-messages.js';
 import { PageDebugger } from './debugger.js';
 import { PageDialog } from './dialog.js';
-import { DocumentEvents } from './document-events.js';
+import { DocumentEvents, sendHeadersAtFirst } from './document-events.js';
 import { Frames } from './frames.js';
 import { PageHistory } from './history.js';
 import { endHungScript } from './hung-script.js';
@@ -84,6 +84,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   readonly toldTargets = new Set<string>();
   /** One that isn't as large as the view, as the page's client has set it. */
   emulatedViewport: Protocol.Emulation.SetDeviceMetricsOverrideRequest | null = null;
+  /** What the page's client adds to its requests. */
+  extraHeaders: Protocol.Network.Headers = {};
   readonly #browser: Browser;
   readonly #bridge: PageBridge | null;
   readonly frames: Frames;
@@ -173,6 +175,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       this.dialog.answer();
       this.painting.film(false);
       this.emulatedViewport = null;
+      this.extraHeaders = {};
     });
     // Chromium forgets it at each document. Without need it would only be laid out anew, and lose clicks meanwhile.
     this.on('did-navigate', (_event, url) => {
@@ -201,7 +204,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       isWindows: () => this.surface.fills,
       install: (session, world) => {
         browser.permissions.install(this, session, world);
-        if (session !== this.#session) browser.requests.frameFound(session, this.targetId);
+        if (session !== this.#session) {
+          browser.requests.frameFound(session, this.targetId);
+          sendHeadersAtFirst(session, this.extraHeaders);
+        }
         overrideUserAgent(session, this.#userAgent, browser.clientHints);
       },
       removed: (frameId) => {

@@ -11,6 +11,8 @@ let window: BrowserWindow;
 let site: Site;
 let page: WebContents;
 let stranger: WebContents;
+/** The header of the last request for the frame's script. */
+let agentTold: unknown;
 
 // Each answer is read in one place, where its shape is known.
 // biome-ignore lint/suspicious/noExplicitAny: the protocol's answers
@@ -18,10 +20,17 @@ type Answer = any;
 type Message = [method: string, params: Answer, sessionId: string];
 
 before(async () => {
-  const pages: Record<string, string> = { '/deep': '<title>deep</title>' };
+  const pages: Parameters<typeof startSite>[0] = {
+    '/deep': '<title>deep</title>',
+    '/script': ({ headers }, response) => {
+      response.end();
+      agentTold = headers['x-agent'];
+    },
+  };
   site = await startSite(pages);
   pages['/frames'] = `<title>top</title><iframe src="${site.url('/inner', 'b.localhost')}"></iframe>`;
-  pages['/inner'] = `<title>inner</title><iframe src="${site.url('/deep', 'c.localhost')}"></iframe>`;
+  pages['/inner'] = `<title>inner</title><script src="/script"></script>
+    <iframe src="${site.url('/deep', 'c.localhost')}"></iframe>`;
   engine = await startEngine();
   window = new engine.BrowserWindow({ show: false, width: 800, height: 600 });
   page = addView(engine, window, [0, 0, 400, 300], { webPreferences: { partition: 'one' } }).page;
@@ -86,6 +95,13 @@ test('attaching, detaching and the sessions of frames inside frames', async () =
   page.debugger.attach('1.3');
   assert.equal(await evaluate('document.title'), 'top');
   await assert.rejects(evaluate('1', deep), /Session with given id not found/);
+});
+
+test('what a frame of another site requests first has the headers that its page was given', async () => {
+  await send('Network.enable');
+  await send('Network.setExtraHTTPHeaders', { headers: { 'X-Agent': 'a' } });
+  await load(page, site.url('/frames'));
+  assert.equal(agentTold, 'a');
 });
 
 test('a reload takes only this page, and no other partition can be seen or reached', async () => {
