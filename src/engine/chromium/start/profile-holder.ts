@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { readlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { readlinkSync, rmdirSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
 /** A Chromium whose shell was killed ends by itself within this time, in milliseconds, or not at all. */
 const PATIENCE = 3000;
@@ -15,6 +15,18 @@ export async function freeProfile(userData: string): Promise<void> {
   while (pid && isOn(pid, userData)) {
     if (performance.now() > limit) process.kill(pid, 'SIGKILL');
     await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  removeSocket(userData);
+}
+
+/** Chromium keeps it in a temporary folder of its own, which stays there when the process is killed. */
+function removeSocket(userData: string): void {
+  try {
+    const folder = dirname(readlinkSync(join(userData, 'SingletonSocket')));
+    for (const name of ['SingletonSocket', 'SingletonCookie']) rmSync(join(folder, name), { force: true });
+    rmdirSync(folder);
+  } catch {
+    // The last one has ended as it should, or there was none.
   }
 }
 

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, execFileSync, fork } from 'node:child_process';
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { findChromium } from '../../../../src/engine/chromium/start/browser-process.js';
+import { freeProfile } from '../../../../src/engine/chromium/start/profile-holder.js';
 import { missing, startDisplay } from '../../../harness/display.js';
 import { isAlive } from '../../../harness/processes.js';
 import { removeProfile } from '../../../harness/profile.js';
@@ -34,6 +35,7 @@ afterEach(async () => {
   started = [];
   await nothingIsLeft(known);
   known = [];
+  await freeProfile(userData);
   await removeProfile(userData);
 });
 
@@ -135,13 +137,16 @@ test('a killed shell or Chromium does not stand in the way of the next start', a
   const next = start();
   const { processes: others = [] } = await next.told('open');
   await nothingIsLeft(processes);
+  const temporary = dirname(readlinkSync(join(userData, 'SingletonSocket')));
   process.kill(others[1]!, 'SIGKILL');
   await next.told('quitting');
   const { code, said } = await next.ended;
   assert.equal(code, 1);
   assert.match(said, /^Chromium ended by SIGKILL.*\n$/);
   await nothingIsLeft(others);
+  assert.equal(existsSync(temporary), true);
   await start().told('open');
+  assert.equal(existsSync(temporary), false);
 });
 
 test('a Chromium that can not be used is told in one sentence', async () => {
