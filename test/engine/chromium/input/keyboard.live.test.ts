@@ -46,7 +46,7 @@ before(async () => {
       response.writeHead(200, { 'Content-Type': 'text/html', ...headers }).end(FORM);
     },
     // Both keep the way in for keys from being there for long.
-    '/stopping': `${FORM}<script>setInterval(stop, 1)</script>`,
+    '/stopping': `${FORM}<script>onload = () => setInterval(stop, 1)</script>`,
     '/tidy': `${FORM}<script>
       const remove = (changes) => { for (const { addedNodes } of changes) for (const node of addedNodes) node.remove() };
       new MutationObserver(remove).observe(document.documentElement, { childList: true, subtree: true });
