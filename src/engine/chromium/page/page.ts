@@ -393,6 +393,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (isComing) queueMicrotask(() => this.destroy());
   }
 
+  /** Its process will never answer. */
+  giveUp(): void {
+    this.processGone('crashed', 0);
+    queueMicrotask(() => this.destroy());
+  }
+
   /** The page is gone for good; everything that waits on it fails now. */
   destroy(): void {
     if (this.#destroyed) return;

@@ -17,6 +17,9 @@ const DISPOSITIONS: Record<string, WindowOpenDetails['disposition']> = {
   new_window: 'new-window',
 };
 
+/** After that a process that doesn't answer is taken to wait for ever, in milliseconds. */
+const PATIENCE = 1000;
+
 type PopupReport = Extract<HostReport, { report: 'popup' }>;
 
 /** A popup that isn't in its frame yet. */
@@ -41,8 +44,8 @@ export class Popups {
   readonly #features = new Map<string, Protocol.Page.WindowOpenEvent>();
   /** By the popups' targets. */
   readonly #starts = new Map<string, Start>();
-  /** Pages whose script has opened a window and has not ended yet. */
-  readonly #opening = new WeakSet<RequestingPage>();
+  /** By pages whose script has opened windows and has not ended yet: the targets of those. */
+  readonly #opening = new WeakMap<RequestingPage, string[]>();
 
   constructor(browser: Browser, server: HostServer) {
     this.#browser = browser;
@@ -75,7 +78,7 @@ export class Popups {
         // The frame has gone.
       },
     );
-    if (page) this.#opening.add(page);
+    if (page) this.#opening.set(page, [...(this.#opening.get(page) ?? []), targetId]);
     // What is paused goes on as the session ends. To resume it could let another `open()` of its process return too early.
     const begin = (isAlone: boolean) => {
       // Chromium loads such a one itself as it gets its frame, and that load would wait for ever.
@@ -96,11 +99,28 @@ export class Popups {
    * with it. Their frames are left alone: one that is told to go on while it comes can stay loading for good.
    */
   navigated(page: Page): void {
+    const opened = this.#opening.get(page) ?? [];
     if (!this.#opening.delete(page)) return;
     for (const { frames } of this.#browser.pages.values()) {
       const session = frames.sessionOf();
       if (session) void this.#letGoOn(session).catch(() => {});
     }
+    for (const targetId of opened) this.#endFrozen(targetId);
+  }
+
+  /**
+   * Nothing reaches a page that is on its way to another site. If it opens a window just then, `open()` waits for good, and
+   * unless another page of its process is there to let it go on, the popup never comes to life.
+   */
+  #endFrozen(targetId: string): void {
+    const popup = this.#browser.pages.get(targetId);
+    const session = popup?.frames.sessionOf();
+    if (!session) return;
+    const timer = setTimeout(() => {
+      if (!popup!.navigation.hasStarted) popup!.giveUp();
+    }, PATIENCE);
+    const keep = () => clearTimeout(timer);
+    processOf(session).then(keep, keep);
   }
 
   /** Resolves only after the script that has called `open()`. */

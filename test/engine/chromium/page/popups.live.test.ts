@@ -15,6 +15,12 @@ let engine: TestEngine;
 let window: BrowserWindow;
 let site: Site;
 let opener: WebContents;
+/** Answers the request for a late document. */
+let arrive = () => {};
+let leave = () => {};
+const leaving = new Promise<void>((resolve) => {
+  leave = resolve;
+});
 
 before(async () => {
   const pages: Parameters<typeof startSite>[0] = {
@@ -23,6 +29,13 @@ before(async () => {
       <form id="form" method="post" action="/posted" target="posted"><input name="a" value="1 2"></form>`,
     '/frames': '<iframe src="/inner"></iframe>'.repeat(10),
     '/popup': '<title>popup</title><body><script>document.write(!!opener, " ", document.referrer)</script>',
+    '/late': (_request, response) => {
+      leave();
+      arrive = () => response.end('late');
+    },
+    '/leaving': (_request, response) => {
+      void leaving.then(() => response.end());
+    },
     '/posted': (_request, response, body) =>
       response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<title>posted</title><body>${body}`),
   };
@@ -259,6 +272,26 @@ test('a popup that crashes on its way into its frame is closed, once whoever tak
   assert.ok(popup!.isDestroyed());
   go();
   await load(page, site.url('/next'));
+});
+
+test('a window that a page opens on its way to another site is told to have crashed, and frees their process', async () => {
+  const { page } = addView(engine, window, [0, 0, 400, 300]);
+  await load(page, site.url('/opener'));
+  const isGone = new Promise<boolean>((resolve) => {
+    page.setWindowOpenHandler(() => ({
+      action: 'allow',
+      createWindow: ({ webContents: popup }) => {
+        popup!.once('render-process-gone', () => popup!.once('destroyed', () => resolve(popup!.isCrashed())));
+        arrive();
+        return popup!;
+      },
+    }));
+  });
+  const script = `location.href = '${site.url('/late', 'b.localhost')}'; fetch('/leaving').then(() => open('/popup')); 1`;
+  page.executeJavaScript(script).catch(() => {});
+  assert.equal(await isGone, true);
+  await load(page, site.url('/next'));
+  page.close();
 });
 
 test('a click that asks for a tab of its own gives the address alone, and later windows theirs', async () => {
