@@ -217,6 +217,16 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
       else held?.deny();
     },
     leave,
+    /** Gives a view the focus for a moment, even if it has it. Answers whether it could take it. */
+    refocus: (view: number, owner: number) => {
+      const frame = frames.get(view);
+      (document.activeElement as HTMLElement | null)?.blur();
+      frame?.focus();
+      const isFocused = document.activeElement === frame;
+      if (owner === view) frame?.blur();
+      else frames.get(owner)?.focus();
+      return isFocused;
+    },
     /** Resolves once a view has its page. */
     attached: (view: number) => frames.get(view)!.getZoom(),
     /** `made` hears of every frame before its page begins, and of those that are there now. */

@@ -275,6 +275,15 @@ export class Keyboard {
     return result;
   }
 
+  /** Has the host page give a page the focus for a moment. Answers whether it could: a hidden one can't. */
+  async refocus(page: Page): Promise<boolean> {
+    const command = () => this.#browser.host.ask('refocus', page.id, (this.owner ?? page).id);
+    const { answer } = await this.#lend(page, command, (owner, send) => this.#afterKey(owner, send));
+    const isFocused = (await answer) === true;
+    if (this.owner) this.handTo(this.owner);
+    return isFocused;
+  }
+
   /** Nobody presses two keys at once, so the moment after one is safe, if its news comes in time. */
   async #afterKey(owner: Page): Promise<void> {
     const pause = () => Date.now() - this.#typedAt;

@@ -9,6 +9,7 @@ import { callText, evaluate, evaluateApart } from '../protocol/page-script.js';
 import { CLIENT_PRESSURE, ClientKeys } from './client-input.js';
 import { Glass } from './glass.js';
 import { type Keyboard, LONGEST_PRESS } from './keyboard.js';
+import { LostFocus } from './lost-focus.js';
 
 const KEYS = new Set(['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']);
 const POINTERS = new Set(['Input.dispatchMouseEvent', 'Input.dispatchTouchEvent', 'Input.dispatchDragEvent']);
@@ -29,6 +30,7 @@ interface Sent {
 export class PageInput {
   readonly keys = new ClientKeys();
   readonly glass: Glass;
+  readonly lostFocus: LostFocus;
   readonly #page: Page;
   readonly #keyboard: Keyboard;
   /** The frame of another site that has the page's focus; it takes keys by itself. */
@@ -42,14 +44,16 @@ export class PageInput {
   #keysDone: Promise<unknown> = Promise.resolve();
   #pointerDone: Promise<unknown> = Promise.resolve();
 
-  constructor(page: Page, { keyboard, host }: Browser) {
+  constructor(page: Page, { keyboard, host, requests }: Browser) {
     this.#page = page;
     this.#keyboard = keyboard;
+    this.lostFocus = new LostFocus(page, keyboard, requests.frames);
     this.glass = new Glass(page, host);
     page.run((session) =>
       session.on('Page.frameNavigated', ({ frame }) => {
         if (frame.parentId) return;
         this.#focusedFrame = null;
+        this.lostFocus.removed(page.targetId);
         this.#documentBegan = Date.now();
         this.#answerLost();
       }),
@@ -217,6 +221,7 @@ export class PageInput {
     };
     const release = () => this.glass.holds(false);
     if (isPress(params)) {
+      await this.lostFocus.regain();
       this.glass.holds(true);
       const lent = this.#keyboard.lend(this.#page, command);
       lent.catch(release);

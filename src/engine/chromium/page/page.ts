@@ -213,14 +213,15 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       removed: (frameId) => {
         const asking = this.dialog.frameId;
         if (asking !== undefined && browser.requests.frames.isWithin(asking, frameId)) this.dialog.forget();
+        this.input.lostFocus.removed(frameId);
       },
       serviceWorkerFound: (target, go) => browser.requests.workers.whenFollowed(target, go),
       connection: browser.connection,
       known: browser.requests.frames,
       forgotten: browser.popups.forgotten,
       page: this,
-      hear: (report, session, contextId) =>
-        hearWorld(this, browser, report, { session, contextId, isRoot: session === this.#session }),
+      hear: (report, session, contextId, frameId) =>
+        hearWorld(this, browser, report, { session, contextId, frameId, isRoot: session === this.#session }),
     });
     this.inputFocus = new PageFocus(this, this.frames, this.entrance, () => browser.window.isMinimized);
     this.once('did-stop-loading', () => {

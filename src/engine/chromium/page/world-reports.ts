@@ -10,6 +10,7 @@ import type { WorldReport } from './world.page.js';
 export interface ReportSource {
   session: ProtocolSession;
   contextId: number;
+  frameId: string;
   /** It comes from the page's own document or a frame of the same site. */
   isRoot: boolean;
 }
@@ -24,6 +25,7 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     });
   } else if (report.report === 'focus') {
     page.input.focusMoved(source.isRoot ? null : source.session);
+    page.input.lostFocus.movedTo(source);
     browser.keyboard.claimedBy(page);
   } else if (report.report === 'press') {
     page.input.glass.pressSeen();

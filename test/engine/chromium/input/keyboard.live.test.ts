@@ -187,6 +187,45 @@ test('a frame of the same site keeps the focus that the client gives it', async 
   page.close();
 });
 
+test('the person keeps the keyboard when a frame goes that had the focus of a page', async () => {
+  const own = window.webContents;
+  const leave = (page: WebContents) => load(page, site.url('/form'));
+  const remove = async (page: WebContents) => {
+    await page.debugger.sendCommand('Page.enable');
+    const gone = new Promise<void>((resolve) => {
+      page.debugger.on('message', (_event, method) => method === 'Page.frameDetached' && resolve());
+    });
+    await page.executeJavaScript('document.querySelector("iframe").remove()');
+    await gone;
+  };
+  const clickOwn = () => engine.test.clickAt(window, FIELD.x, FIELD.y);
+  await clickOwn();
+  for (const path of ['/framed', '/around']) {
+    for (const lose of [leave, remove]) {
+      for (const isVisible of [true, false]) {
+        const page = await open(path, isVisible);
+        await click(page, FIELD);
+        await lose(page);
+        await click(page, BUTTON);
+        await own.executeJavaScript('field.value = ""');
+        await engine.test.press(window, 'x');
+        assert.equal(await own.executeJavaScript('field.value'), 'x', `${path} ${lose.name} ${isVisible}`);
+        page.close();
+      }
+      const page = await open(path);
+      await engine.test.clickAt(window, 300 + FIELD.x, FIELD.y);
+      await until('the page has the keyboard', () => page.isFocused());
+      await lose(page);
+      await clickOwn();
+      await own.executeJavaScript('field.value = ""');
+      await engine.test.press(window, 'y');
+      page.close();
+      await engine.test.press(window, 'z');
+      assert.equal(await own.executeJavaScript('field.value'), 'yz', `${path} ${lose.name}`);
+    }
+  }
+});
+
 test('keys that are no letters do in the page what they do everywhere', async () => {
   const page = await open('/fields', false);
   const state = () =>
