@@ -276,12 +276,17 @@ export class Keyboard {
   }
 
   /** Has the host page give a page the focus for a moment. Answers whether it could: a hidden one can't. */
-  async refocus(page: Page): Promise<boolean> {
+  refocus(page: Page): Promise<boolean> {
     const command = () => this.#browser.host.ask('refocus', page.id, (this.owner ?? page).id);
-    const { answer } = await this.#lend(page, command, (owner, send) => this.#afterKey(owner, send));
-    const isFocused = (await answer) === true;
-    if (this.owner) this.handTo(this.owner);
-    return isFocused;
+    return this.#presses.apart(async () => {
+      const { answer } = await this.#lend(page, command, async (owner, send) => {
+        await this.#afterKey(owner);
+        return send();
+      });
+      const isFocused = (await answer) === true;
+      if (this.owner) this.handTo(this.owner);
+      return isFocused;
+    });
   }
 
   /** Nobody presses two keys at once, so the moment after one is safe, if its news comes in time. */
