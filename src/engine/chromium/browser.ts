@@ -8,6 +8,7 @@ import type { Ipc } from './page/ipc.js';
 import type { Page } from './page/page.js';
 import { Permissions } from './page/permissions.js';
 import { Popups } from './page/popups.js';
+import { ComingDownloads } from './partition/coming-downloads.js';
 import { Downloads } from './partition/downloads.js';
 import type { Partition } from './partition/partition.js';
 import { askAboutStray, askHook } from './partition/request-hook.js';
@@ -44,6 +45,7 @@ export class Browser {
   readonly popups: Popups;
   readonly permissions: Permissions;
   readonly spareViews = new SpareViews(this);
+  readonly comingDownloads = new ComingDownloads();
   readonly userAgent: string;
   readonly clientHints: Launched['clientHints'];
   readonly options: BrowserOptions;
@@ -69,7 +71,7 @@ export class Browser {
     this.requests = launched.requests;
     this.guarded = launched.guarded;
     this.strayGuarded = launched.strayGuarded;
-    launched.gate.decide = askHook({
+    const decide = askHook({
       pages: this.pages,
       partition: options.partition,
       beforeUpload: (targetId, isForm) => {
@@ -77,7 +79,15 @@ export class Browser {
         this.requests.stopPausing(targetId, isForm);
       },
     });
-    launched.strays.decide = askAboutStray(this.requests.frames);
+    const decideStray = askAboutStray(this.requests.frames);
+    launched.gate.decide = (request, answer) => {
+      this.comingDownloads.requested(request.url);
+      decide(request, answer);
+    };
+    launched.strays.decide = (request, answer) => {
+      this.comingDownloads.requested(request.url);
+      decideStray(request, answer);
+    };
     this.#viewTargets = launched.viewTargets;
     this.keyboard = new Keyboard(this, launched.server);
     this.popups = new Popups(this, launched.server);

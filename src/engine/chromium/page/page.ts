@@ -425,7 +425,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   /** Frames of other pages can live in its process, where a script that went on would hold them up for ever. */
   async #removeView(): Promise<void> {
-    const { host, popups, requests } = this.#browser;
+    const { comingDownloads, host, popups, requests } = this.#browser;
     // One that hasn't begun answers nothing yet, and one that has no frame must not leave its document.
     const session = this.targetId && !popups.isComing(this) ? this.#session : null;
     if (session && !this.#crashed && (this.getURL() || this.navigation.isUnderWay)) {
@@ -435,6 +435,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       // Its last script can hang as well.
       if (answers && !(await leaveDocument(session, this.frames.inner))) await endHungScript(session);
     }
+    const downloadsRequested = comingDownloads.settled(this);
+    if (downloadsRequested) await downloadsRequested;
     requests.refuseAll(this.targetId);
     requests.frames.removePage(this);
     host.removeView(this.id);

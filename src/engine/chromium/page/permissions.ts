@@ -100,11 +100,23 @@ export class Permissions {
     };
     // The file system is one that only the site itself has, as part of its storage.
     if (permission === 'filesystem') answer(true);
-    else if (permission === 'download') letDownload(page, url, answer);
+    else if (permission === 'download') this.#letDownload(page, url, answer);
     // Chromium doesn't say which devices; the page's own question has.
     else if (permission === 'media') answer(this.#devicesAllowed.delete(page));
     // A handler that fails has granted nothing.
     else ask(page, permission, { requestingUrl: toOuter(url) }).then(answer, () => answer(false));
+  }
+
+  #letDownload(page: Page, url: string, answer: (granted: boolean) => void): void {
+    if (!/^http/.test(url)) {
+      answer(true);
+      return;
+    }
+    page.partition.beforeRequest({ url: toOuter(url), resourceType: 'other' }, (isCancelled) => {
+      const isGranted = !isCancelled && !page.isDestroyed();
+      if (isGranted) this.#browser.comingDownloads.granted(page, url);
+      answer(isGranted);
+    });
   }
 
   /** Resolves when Chromium knows the answer, so that the page's own call can go on and meet it. */
@@ -149,15 +161,6 @@ export class Permissions {
 }
 
 /** Once the page has left its document, Chromium tells nobody of the request itself. */
-function letDownload(page: Page, url: string, answer: (granted: boolean) => void): void {
-  if (!/^http/.test(url)) answer(true);
-  else {
-    page.partition.beforeRequest({ url: toOuter(url), resourceType: 'other' }, (isCancelled) =>
-      answer(!isCancelled && !page.isDestroyed()),
-    );
-  }
-}
-
 function ask(page: Page, permission: string, details: PermissionDetails): Promise<boolean> {
   const handler = page.partition.permissionRequest;
   if (!handler) return Promise.resolve(false);
