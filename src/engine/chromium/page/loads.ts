@@ -98,8 +98,10 @@ export class Loads {
   leave(): void {
     const { navigation, dialog } = this.#page;
     // Chromium as a whole ends when a popup gets its frame only after it has left its first document.
-    const { host, popups } = this.#browser;
+    const { comingDownloads, host, popups } = this.#browser;
     if (popups.isComing(this.#page)) this.#page.hold(() => host.ask('attached', this.#page.id));
+    const downloadsRequested = comingDownloads.settled(this.#page);
+    if (downloadsRequested) this.#page.hold(() => downloadsRequested);
     // An error page runs nothing that could hang, and shares its process with others.
     const canHang = navigation.url !== '' && !navigation.hasFailed && !this.#page.isCrashed();
     dialog.answer();

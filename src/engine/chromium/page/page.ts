@@ -431,12 +431,12 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     if (session && !this.#crashed && (this.getURL() || this.navigation.isUnderWay)) {
       host.order({ order: 'style', view: this.id, style: { display: 'none' } });
       this.dialog.answer();
+      const downloadsRequested = comingDownloads.settled(this);
+      if (downloadsRequested) await downloadsRequested;
       const answers = this.navigation.isUnderWay || (await endHungScript(session));
       // Its last script can hang as well.
       if (answers && !(await leaveDocument(session, this.frames.inner))) await endHungScript(session);
     }
-    const downloadsRequested = comingDownloads.settled(this);
-    if (downloadsRequested) await downloadsRequested;
     requests.refuseAll(this.targetId);
     requests.frames.removePage(this);
     host.removeView(this.id);

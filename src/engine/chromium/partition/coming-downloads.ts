@@ -1,40 +1,45 @@
 import { withoutFragment } from '../protocol/addresses.js';
 
 /** One that isn't requested by then won't be, in milliseconds. */
-const LONGEST_COMING_MS = 2000;
+const LONGEST_COMING_MS = 1000;
+
+interface Coming {
+  urls: Set<string>;
+  settled: Promise<void>;
+  settle(): void;
+}
 
 /**
- * Downloads that have been granted and aren't requested yet. If their view went before that, Chromium would tell nobody where
- * a redirect leads them.
+ * Downloads that have been granted and aren't requested yet. If their document went before that, Chromium would tell nobody
+ * where a redirect leads them.
  */
 export class ComingDownloads {
-  readonly #coming = new Map<object, Map<string, () => void>>();
-  readonly #settled = new Map<object, () => void>();
+  readonly #coming = new Map<object, Coming>();
 
   granted(page: object, url: string): void {
-    const address = withoutFragment(url);
-    const own = this.#coming.get(page) ?? new Map<string, () => void>();
-    this.#coming.set(page, own);
-    const end = () => {
-      if (own.get(address) !== end) return;
-      own.delete(address);
-      if (own.size) return;
-      this.#coming.delete(page);
-      this.#settled.get(page)?.();
-      this.#settled.delete(page);
-    };
-    own.set(address, end);
-    setTimeout(end, LONGEST_COMING_MS).unref();
+    let coming = this.#coming.get(page);
+    if (!coming) {
+      let settle = () => {};
+      const settled = new Promise<void>((resolve) => {
+        settle = resolve;
+      });
+      coming = { urls: new Set(), settled, settle };
+      this.#coming.set(page, coming);
+    }
+    coming.urls.add(withoutFragment(url));
+    setTimeout(() => this.requested(url), LONGEST_COMING_MS).unref();
   }
 
   requested(url: string): void {
-    const address = withoutFragment(url);
-    for (const own of this.#coming.values()) own.get(address)?.();
+    for (const [page, { urls, settle }] of this.#coming) {
+      if (!urls.delete(withoutFragment(url)) || urls.size) continue;
+      this.#coming.delete(page);
+      settle();
+    }
   }
 
   /** Resolves once none of the page's is to come; undefined if there is none. */
   settled(page: object): Promise<void> | undefined {
-    if (!this.#coming.has(page)) return undefined;
-    return new Promise((resolve) => this.#settled.set(page, resolve));
+    return this.#coming.get(page)?.settled;
   }
 }
