@@ -43,6 +43,10 @@ export class PageFocus {
     return this.#frames.hasForeign;
   }
 
+  get isActing(): boolean {
+    return this.#acting !== null;
+  }
+
   /** From now on the page sees itself focused, as long as its client stays. */
   act(): Promise<unknown> {
     if (!this.#acting) {

@@ -341,6 +341,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   /** What the page itself could not hear. */
   #hearMissed({ input, pressure }: Extract<HostReport, { report: 'missed' }>): void {
     if (pressure === CLIENT_PRESSURE) return;
+    if (input === 'key' && !this.#crashed) {
+      this.input.lostFocus.missed();
+      if (!this.isFocused()) return;
+    }
     // It went to the host page, and so would the next key. A press is passed on, and has the keyboard follow it.
     if (input === 'key' || this.#crashed) this.focus();
     tellUserInput(this, input);

@@ -34,6 +34,7 @@ before(async () => {
   };
   const pages: Parameters<typeof startSite>[0] & object = {
     '/form': FORM,
+    '/focused': `${FORM}<script>field.focus()</script>`,
     '/fields': `<form><input id="first"><input id="second"><button>Send</button></form><dialog id="dialog">Done</dialog><script>
       sent = 0;
       document.forms[0].onsubmit = (event) => { event.preventDefault(); sent += 1 };
@@ -54,6 +55,7 @@ before(async () => {
     '/framed': '<style>body { margin: 0 } iframe { border: 0 }</style><iframe src="/form"></iframe>',
   };
   site = await startSite(pages);
+  pages['/taking'] = `<iframe src="${site.url('/focused', 'b.localhost')}"></iframe>`;
   pages['/around'] = `<style>body { margin: 0 } iframe { border: 0 }</style>
     <iframe src="${site.url('/form', 'b.localhost')}"></iframe>`;
   engine = await startEngine();
@@ -189,41 +191,60 @@ test('a frame of the same site keeps the focus that the client gives it', async 
 
 test('the person keeps the keyboard when a frame goes that had the focus of a page', async () => {
   const own = window.webContents;
-  const leave = (page: WebContents) => load(page, site.url('/form'));
-  const remove = async (page: WebContents) => {
-    await page.debugger.sendCommand('Page.enable');
-    const gone = new Promise<void>((resolve) => {
-      page.debugger.on('message', (_event, method) => method === 'Page.frameDetached' && resolve());
-    });
-    await page.executeJavaScript('document.querySelector("iframe").remove()');
-    await gone;
-  };
   const clickOwn = () => engine.test.clickAt(window, FIELD.x, FIELD.y);
+  const type = async (letter: string) => {
+    await engine.test.press(window, letter);
+    return (await own.executeJavaScript('field.value')) as string;
+  };
+  const remove = (page: WebContents) => page.executeJavaScript('document.querySelector("iframe").remove()');
+  const ways = {
+    leave: (page: WebContents) => load(page, site.url('/form')),
+    remove: async (page: WebContents) => {
+      await page.debugger.sendCommand('Page.enable');
+      const gone = new Promise<void>((resolve) => {
+        page.debugger.on('message', (_event, method) => method === 'Page.frameDetached' && resolve());
+      });
+      await remove(page);
+      await gone;
+    },
+  };
+  const typeInto = (page: WebContents) => press(page, 'q');
+  const pressInto = (page: WebContents) => click(page, FIELD);
   await clickOwn();
-  for (const path of ['/framed', '/around']) {
-    for (const lose of [leave, remove]) {
+  for (const [way, lose] of Object.entries(ways)) {
+    for (const [path, use] of [
+      ['/framed', pressInto],
+      ['/around', pressInto],
+      ['/taking', typeInto],
+    ] as const) {
       for (const isVisible of [true, false]) {
         const page = await open(path, isVisible);
-        await click(page, FIELD);
+        await use(page);
         await lose(page);
         await click(page, BUTTON);
         await own.executeJavaScript('field.value = ""');
-        await engine.test.press(window, 'x');
-        assert.equal(await own.executeJavaScript('field.value'), 'x', `${path} ${lose.name} ${isVisible}`);
+        assert.equal(await type('x'), 'x', `${path} ${way} ${isVisible}`);
         page.close();
       }
       const page = await open(path);
       await engine.test.clickAt(window, 300 + FIELD.x, FIELD.y);
       await until('the page has the keyboard', () => page.isFocused());
       await lose(page);
+      await until('the page has the focus again', () => page.executeJavaScript('document.hasFocus()'));
       await clickOwn();
       await own.executeJavaScript('field.value = ""');
-      await engine.test.press(window, 'y');
+      await type('y');
       page.close();
-      await engine.test.press(window, 'z');
-      assert.equal(await own.executeJavaScript('field.value'), 'yz', `${path} ${lose.name}`);
+      assert.equal(await type('z'), 'yz', `${path} ${way}`);
     }
   }
+  const page = await open('/around');
+  await pressInto(page);
+  await remove(page);
+  // The shell may only hear later that the frame has gone.
+  await click(page, BUTTON);
+  await until('keys arrive again', async () => (await type('w')).endsWith('w'));
+  page.close();
 });
 
 test('keys that are no letters do in the page what they do everywhere', async () => {
