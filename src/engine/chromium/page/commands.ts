@@ -46,6 +46,7 @@ export function translateCommand(
     page.destroy();
     return Promise.resolve({});
   }
+  if (method.startsWith('Page.navigate')) browser.requests.frames.asksToLeave();
   if (method === 'Page.navigate' && isRoot) return navigate(page, params as never, session);
   if (method === 'Page.navigateToHistoryEntry') {
     return page.loads.whenFree().then(async () => {

@@ -77,6 +77,7 @@ export class Frames {
       forgotten.arrives(frame.id, session, this.sessionOf()!);
       if (!entrance.has(frame.id)) known.add(frame.id, page, frame.url, frame.parentId);
     });
+    session.on('Page.frameRequestedNavigation', () => known.asksToLeave());
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
       if (/sameDocument/i.test(navigationType)) return;
       known.leaves(frameId, url);

@@ -36,6 +36,9 @@ interface Frame {
 /** After that a frame's request is decided as a worker's is. */
 const LONGEST_UNKNOWN_MS = 1000;
 
+/** By then whoever was to leave has told of the next document, or stays. */
+const LONGEST_ASKING_MS = 5000;
+
 /** By then a document that has been left has sent its last, unless it means harm. */
 const LONGEST_ENDING_MS = 10_000;
 
@@ -44,6 +47,7 @@ export class KnownFrames {
   readonly #frames = new Map<string, Frame>();
   /** Documents that were left lately, and can still be sending. */
   readonly #ending = new Set<Frame>();
+  #lastAsked = Number.NEGATIVE_INFINITY;
   readonly #awaited = new Map<string, (() => void)[]>();
 
   add(frameId: string, page: RequestingPage, url = '', parentId?: string): void {
@@ -62,6 +66,11 @@ export class KnownFrames {
   leaves(frameId: string, url = ''): void {
     const frame = this.#frames.get(frameId);
     if (frame) frame.next = isInnerFile(url) ? '' : url;
+  }
+
+  /** A script, a link or a client has just asked for another document. Chromium tells a little later that it is on its way. */
+  asksToLeave(): void {
+    this.#lastAsked = Date.now();
   }
 
   get(frameId: string): Frame | undefined {
@@ -117,7 +126,8 @@ export class KnownFrames {
 
   /** Whether any page or frame is on its way to another document. */
   areLeaving(): boolean {
-    return [...this.#frames.values()].some(({ next, page }) => next !== '' || page.isLeaving);
+    const isAsking = Date.now() - this.#lastAsked < LONGEST_ASKING_MS;
+    return isAsking || [...this.#frames.values()].some(({ next, page }) => next !== '' || page.isLeaving);
   }
 
   partitionsShowing(address: string): Partition[] {

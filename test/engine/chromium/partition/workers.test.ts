@@ -5,7 +5,7 @@ import { Workers } from '../../../../src/engine/chromium/partition/workers.js';
 import type { Connection } from '../../../../src/engine/chromium/protocol/connection.js';
 
 test('a service worker is ended once no page shows its site and none is on its way', async (context) => {
-  mock.timers.enable({ apis: ['setInterval'] });
+  mock.timers.enable({ apis: ['setInterval', 'Date'] });
   context.after(() => mock.timers.reset());
   const ended: string[] = [];
   const root = {
@@ -24,12 +24,15 @@ test('a service worker is ended once no page shows its site and none is on its w
     ['the site is shown', site, '', false, []],
     ['the page was told to go', other, '', true, []],
     ['the page is on its way', other, site, false, []],
+    ['a document has just asked for another', other, '', false, []],
     ['the other site is in place', other, '', false, ['worker']],
   ];
   for (const [because, shown, next, isLeaving, expected] of steps) {
     frames.add('page', Object.assign(page, { isLeaving }) as unknown as RequestingPage, shown);
     frames.leaves('page', next);
-    mock.timers.tick(30_000);
+    mock.timers.tick(29_000);
+    if (/asked/.test(because)) frames.asksToLeave();
+    mock.timers.tick(1000);
     assert.deepEqual(ended, expected, because);
   }
 });
