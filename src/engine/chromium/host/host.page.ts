@@ -38,6 +38,7 @@ export type HostReport =
 export interface ControlledFrame extends HTMLElement {
   partition: string;
   src: string;
+  allowtransparency: boolean;
   readonly request: { createWebRequestInterceptor(options: object): EventTarget };
   readonly contextMenus: EventTarget;
   getZoom(): Promise<number>;
@@ -66,6 +67,12 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
     }
     frame.addEventListener('exit', (event) => {
       tell({ report: 'exit', view, reason: (event as Event & { reason: string }).reason });
+    });
+    // A page that is hidden just as it gives way to the next can lose its ground, and would be seen through. Chromium gives
+    // it back only after a change, which the user must not see.
+    frame.addEventListener('contentload', () => {
+      if (frame.style.zIndex !== '-1') return;
+      for (const isSeenThrough of [true, false]) frame.allowtransparency = isSeenThrough;
     });
     frame.addEventListener('pointerdown', ({ tangentialPressure: pressure }) =>
       tell({ report: 'missed', view, input: 'press', pressure }),
