@@ -23,7 +23,7 @@ import { PageFocus } from '../input/page-focus.js';
 import { PageInput } from '../input/page-input.js';
 import type { RequestingPage } from '../partition/known-frames.js';
 import type { Partition } from '../partition/partition.js';
-import { startAddress, toOuter, withoutFragment } from '../protocol/addresses.js';
+import { isStart, startAddress, toOuter, withoutFragment } from '../protocol/addresses.js';
 import type { ProtocolSession } from '../protocol/connection.js';
 import { createEvent, TypedEmitter } from '../protocol/emitter.js';
 import { callText, evaluate, evaluateApart } from '../protocol/page-script.js';
@@ -510,11 +510,17 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   /** Calls back once, when a document has painted for the first time. */
   onFirstPaint(painted: () => void): void {
     this.run((session) => {
+      let hasBegun = false;
+      session.on('Page.frameNavigated', ({ frame }) => {
+        if (!frame.parentId) hasBegun = !isStart(frame.url);
+      });
       let told = false;
       session.on('Page.lifecycleEvent', ({ frameId, name }) => {
-        if (told || name !== 'firstPaint' || frameId !== this.targetId || !this.getURL()) return;
+        if (told || name !== 'firstPaint' || frameId !== this.targetId || !hasBegun) return;
         told = true;
-        painted();
+        // The news of the document can come later than its picture.
+        if (this.getURL()) painted();
+        else this.once('did-navigate', painted);
       });
       session.post('Page.setLifecycleEventsEnabled', { enabled: true });
     });
