@@ -20,7 +20,7 @@ test('the log of a real page is a valid one, with the traffic of its frames from
       '/moved.js': (_request, response) => response.writeHead(302, { Location: '/code.js' }).end(),
       '/code.js': (_request, response) => response.writeHead(200, { 'Content-Type': 'text/javascript' }).end('1'),
       '/gone': (_request, response) => response.destroy(),
-      '/frame': '<title>Frame</title><script>fetch("/price")</script>',
+      '/frame': '<title>Frame</title>',
       '/price': (_request, response) =>
         response.writeHead(200, { 'Content-Type': 'text/plain; charset=utf-8' }).end('3 €'),
     },
@@ -36,6 +36,10 @@ test('the log of a real page is a valid one, with the traffic of its frames from
   const entry = runtime.getWorkbench('s');
   await runtime._prepare(entry);
   await load(entry.webContents, site.url('/shop'));
+  const inner = () => entry.targetManager.attachedTargets().find(({ target }) => target?.url.endsWith('/frame'));
+  await until('the frame has a session', inner);
+  // What a frame requests before that can go unheard.
+  await entry.client.send('Runtime.evaluate', { expression: 'void fetch("/price")' }, inner()!.sessionId);
   const byPath = () => {
     const { log } = entry.watchdog.harSnapshot();
     return new Map(log.entries.map((each) => [new URL(each.request.url).pathname, each]));
