@@ -145,6 +145,7 @@ export class Browser {
       this.#newViews.get(view)?.meet(targetId);
     };
     this.host.onLeft = () => this.keyboard.owner?.inputFocus.takeKeyboard();
+    this.host.onAstray = () => this.keyboard.owner?.input.lostFocus.missed();
     root.post('Target.setDiscoverTargets', {
       discover: true,
       filter: ['webview', 'other', 'service_worker', 'shared_worker'].map((type) => ({ type })),

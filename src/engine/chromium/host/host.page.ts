@@ -22,6 +22,8 @@ export type ViewStyle = Partial<
 export type HostReport =
   /** The keyboard is free: Tab has led out of a view, or what was drawn above them has gone. */
   | { report: 'left' }
+  /** A key has come to the host page itself, and so would the next. */
+  | { report: 'astray' }
   /** A press or a key that was meant for a page which couldn't take it, because it gives way to another or has crashed. */
   | { report: 'missed'; view: number; input: 'press' | 'key'; pressure?: number }
   | { report: 'close' | 'unresponsive' | 'responsive'; view: number }
@@ -143,6 +145,9 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
 
   // Tab past a page's last field goes on in this page: not into the next view, nor out of the window.
   const leave = () => tell({ report: 'left' });
+  addEventListener('keydown', ({ target }) => {
+    if (target === document.body) tell({ report: 'astray' });
+  });
   const edges = [0, 1].map(() => document.createElement('div'));
   for (const edge of edges) {
     edge.tabIndex = 0;

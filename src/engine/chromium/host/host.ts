@@ -34,6 +34,8 @@ export class Host {
   readonly targetId: string;
   /** Nobody has the keyboard: Tab has led out of a view, or what was drawn above them has gone. */
   onLeft = () => {};
+  /** Nobody has it, and nobody would get it. */
+  onAstray = () => {};
   #orders: HostOrder[] = [];
   #seenThrough = 0;
   #drawings: Promise<unknown> | null = null;
@@ -162,6 +164,10 @@ export class Host {
   #receive(report: HostReport): void {
     if (report.report === 'left') {
       this.onLeft();
+      return;
+    }
+    if (report.report === 'astray') {
+      this.onAstray();
       return;
     }
     this.#owners.get(report.view)?.report(report);

@@ -1,10 +1,10 @@
+import type { Browser } from '../browser.js';
 import type { Page } from '../page/page.js';
-import type { ReportSource } from '../page/world-reports.js';
-import type { KnownFrames } from '../partition/known-frames.js';
-import type { Keyboard } from './keyboard.js';
 
 /** A frame whose process hangs is let go of by then, in milliseconds. */
 const LATEST_END = 1000;
+/** By then the shell has heard that a frame has gone, in milliseconds. */
+const LATEST_NEWS = 1000;
 
 /**
  * Chromium forgets where a page has its focus together with the frame in it that had it. The next press in the page would
@@ -12,54 +12,63 @@ const LATEST_END = 1000;
  */
 export class LostFocus {
   readonly #page: Page;
-  readonly #keyboard: Keyboard;
-  readonly #known: KnownFrames;
-  /** The frame in the page that has its focus, if any. */
-  #frame: ReportSource | null = null;
+  readonly #browser: Browser;
   #isLost = false;
+  /** When the page's client pressed last, by the system's clock, in milliseconds. */
+  #pressedAt = 0;
   #regained = Promise.resolve();
 
-  constructor(page: Page, keyboard: Keyboard, known: KnownFrames) {
+  constructor(page: Page, browser: Browser) {
     this.#page = page;
-    this.#keyboard = keyboard;
-    this.#known = known;
-  }
-
-  movedTo(source: ReportSource): void {
-    this.#frame = source.frameId === this.#page.targetId ? null : source;
+    this.#browser = browser;
   }
 
   /** A frame is being removed, or all of them with the page's document. */
   removed(frameId: string): void {
-    const frame = this.#frame;
-    const isAll = frameId === this.#page.targetId;
-    // While the page only believes that it is focused, frames that take its focus by themselves don't hear of that.
-    if (this.#page.inputFocus.isActing && (!isAll || this.#known.hasFrames(frameId))) this.#isLost = true;
-    if (!frame || !(isAll || this.#known.isWithin(frame.frameId, frameId))) return;
-    this.#frame = null;
-    this.#isLost = true;
-    const around = isAll ? frameId : this.#known.get(frameId)?.parentId;
-    // Until its process has let go of it, Chromium still knows one of another site.
-    if (this.#page.frames.sessionOf(around) !== frame.session && !frame.session.ended) {
-      const ended = new Promise<void>((resolve) => {
-        frame.session.onEnd(resolve);
-        setTimeout(resolve, LATEST_END).unref();
-      });
-      this.#regained = this.#regained.then(() => ended);
+    const { inputFocus, targetId } = this.#page;
+    const isAll = frameId === targetId;
+    if (!inputFocus.isActing) {
+      if (!isAll && this.#page.isFocused()) void this.#look(frameId);
+      return;
     }
-    void this.regain();
+    // While a page only believes that it is focused, nobody hears which frame has the focus.
+    if (isAll && !this.#browser.requests.frames.hasFrames(targetId)) return;
+    this.#isLost = true;
+    // The client's press may have come first.
+    if (Date.now() - this.#pressedAt < LATEST_NEWS) void this.regain();
   }
 
-  /** A key has gone to the host page that was not for this page, although that seems to have the focus there. */
+  /** The person's keyboard may have gone with the frame. */
+  async #look(frameId: string): Promise<void> {
+    const { frames, inputFocus } = this.#page;
+    const session = frames.sessionOf(frameId);
+    // Until its process has let go of it, Chromium still knows one of another site.
+    if (session && session !== frames.sessionOf() && !session.ended) {
+      await new Promise<void>((resolve) => {
+        session.onEnd(resolve);
+        setTimeout(resolve, LATEST_END).unref();
+      });
+    }
+    if (!this.#browser.window.isActive || !(await inputFocus.lacksKeyboard()) || !this.#page.isFocused()) return;
+    this.missed();
+  }
+
+  /** A key has gone to the host page that was for another. */
   missed(): void {
     this.#isLost = true;
     void this.regain();
   }
 
+  /** Resolves once the page's client can press. */
+  beforePress(): Promise<void> {
+    this.#pressedAt = Date.now();
+    return this.regain();
+  }
+
   /** Resolves once the page can be pressed. One that is hidden gets its focus only as it is drawn for that. */
   regain(): Promise<void> {
     const regained = this.#regained.then(async () => {
-      if (this.#isLost) this.#isLost = !(await this.#keyboard.refocus(this.#page));
+      if (this.#isLost) this.#isLost = !(await this.#browser.keyboard.refocus(this.#page));
     });
     this.#regained = regained.catch(() => {
       // The window has gone.

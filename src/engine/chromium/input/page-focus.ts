@@ -114,6 +114,12 @@ export class PageFocus {
     );
   }
 
+  /** Although the page should have it. False as well when that can't be seen now. */
+  async lacksKeyboard(): Promise<boolean> {
+    const isSeen = !this.#acting && !this.#unaware && !this.#isUnseen();
+    return isSeen && this.#is((session) => evaluate(session, '!document.hasFocus()'));
+  }
+
   /** Before the keyboard is lent. Answers whether that would end a word of the person or close a list. */
   expectLoan(): Promise<boolean> {
     this.#expected += 1;

@@ -44,10 +44,11 @@ export class PageInput {
   #keysDone: Promise<unknown> = Promise.resolve();
   #pointerDone: Promise<unknown> = Promise.resolve();
 
-  constructor(page: Page, { keyboard, host, requests }: Browser) {
+  constructor(page: Page, browser: Browser) {
+    const { keyboard, host } = browser;
     this.#page = page;
     this.#keyboard = keyboard;
-    this.lostFocus = new LostFocus(page, keyboard, requests.frames);
+    this.lostFocus = new LostFocus(page, browser);
     this.glass = new Glass(page, host);
     page.run((session) =>
       session.on('Page.frameNavigated', ({ frame }) => {
@@ -221,7 +222,7 @@ export class PageInput {
     };
     const release = () => this.glass.holds(false);
     if (isPress(params)) {
-      await this.lostFocus.regain();
+      await this.lostFocus.beforePress();
       this.glass.holds(true);
       const lent = this.#keyboard.lend(this.#page, command);
       lent.catch(release);

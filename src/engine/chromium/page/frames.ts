@@ -33,7 +33,7 @@ export interface FramesOptions {
   forgotten: ForgottenFrames;
   page: RequestingPage;
   /** `session` and `contextId` lead back to the frame that reports. */
-  hear(report: WorldReport, session: ProtocolSession, contextId: number, frameId: string): void;
+  hear(report: WorldReport, session: ProtocolSession, contextId: number): void;
   entrance: KeyEntrance;
   /** Whether the page is the window's own, which lies below all others. */
   isWindows(): boolean;
@@ -95,14 +95,8 @@ export class Frames {
       known.remove(frameId);
       forgotten.remove(frameId);
     });
-    const worlds = new Map<number, string>();
-    session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
-      if (name === OWN_WORLD) worlds.set(id, auxData!.frameId);
-    });
-    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => worlds.delete(executionContextId));
-    session.on('Runtime.executionContextsCleared', () => worlds.clear());
-    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: id }) => {
-      if (name === BINDING) hear(JSON.parse(payload) as WorldReport, session, id, worlds.get(id) ?? '');
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === BINDING) hear(JSON.parse(payload) as WorldReport, session, executionContextId);
     });
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = connection.session(sessionId);

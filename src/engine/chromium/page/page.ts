@@ -220,8 +220,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
       known: browser.requests.frames,
       forgotten: browser.popups.forgotten,
       page: this,
-      hear: (report, session, contextId, frameId) =>
-        hearWorld(this, browser, report, { session, contextId, frameId, isRoot: session === this.#session }),
+      hear: (report, session, contextId) =>
+        hearWorld(this, browser, report, { session, contextId, isRoot: session === this.#session }),
     });
     this.inputFocus = new PageFocus(this, this.frames, this.entrance, () => browser.window.isMinimized);
     this.once('did-stop-loading', () => {

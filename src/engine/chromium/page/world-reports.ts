@@ -10,7 +10,6 @@ import type { WorldReport } from './world.page.js';
 export interface ReportSource {
   session: ProtocolSession;
   contextId: number;
-  frameId: string;
   /** It comes from the page's own document or a frame of the same site. */
   isRoot: boolean;
 }
@@ -25,7 +24,6 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
     });
   } else if (report.report === 'focus') {
     page.input.focusMoved(source.isRoot ? null : source.session);
-    page.input.lostFocus.movedTo(source);
     browser.keyboard.claimedBy(page);
   } else if (report.report === 'press') {
     page.input.glass.pressSeen();
@@ -34,6 +32,7 @@ export function hearWorld(page: Page, browser: Browser, report: WorldReport, sou
   } else if (report.report === 'release') {
     if (!browser.keyboard.isReleasedIn(page) && page.input.isNewDocument) tellUserInput(page, 'press');
     page.input.glass.releaseSeen(report.at);
+    page.input.lostFocus.regain();
     if (browser.keyboard.owner === page) browser.keyboard.released();
   } else if (report.report === 'rest') {
     placeInHost(browser, report.place).then(
