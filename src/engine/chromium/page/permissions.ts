@@ -107,6 +107,7 @@ export class Permissions {
     else ask(page, permission, { requestingUrl: toOuter(url) }).then(answer, () => answer(false));
   }
 
+  /** Once the page has left its document, Chromium tells nobody of the request itself. */
   #letDownload(page: Page, url: string, answer: (granted: boolean) => void): void {
     if (!/^http/.test(url)) {
       answer(true);
@@ -160,7 +161,6 @@ export class Permissions {
   }
 }
 
-/** Once the page has left its document, Chromium tells nobody of the request itself. */
 function ask(page: Page, permission: string, details: PermissionDetails): Promise<boolean> {
   const handler = page.partition.permissionRequest;
   if (!handler) return Promise.resolve(false);
