@@ -49,6 +49,8 @@ interface TypedKey {
 export class Keyboard {
   /** Whose all keys are that no client sends. */
   owner: Page | null = null;
+  /** The owner while it is hidden between two documents. */
+  #unseen: Page | null = null;
   readonly #browser: Browser;
   /** When it moved last, by the system's clock, as the next times are. */
   #movedAt = 0;
@@ -108,7 +110,10 @@ export class Keyboard {
     }, CLAIM_PAUSE).unref();
   }
 
-  /** The person no longer sees the page. The one that is shown in its place gets the keyboard, else the window's own. */
+  /**
+   * The person no longer sees the page. The one that is shown in its place gets the keyboard, else the window's own, unless the
+   * page only waits for its next document.
+   */
   left(page: Page): void {
     if (this.owner !== page) return;
     const { x, y, width, height } = page.surface.bounds;
@@ -119,10 +124,21 @@ export class Keyboard {
       const next = shown.find(({ surface: { fills, bounds } }) => {
         return !fills && bounds.x === x && bounds.y === y && bounds.width === width && bounds.height === height;
       });
+      if (!next && page.surface.level !== null && !page.isDestroyed()) {
+        this.#unseen = page;
+        return;
+      }
       const heir = next ?? shown.find(({ surface }) => surface.fills);
       if (heir) heir.focus();
       else this.movedTo(null);
     });
+  }
+
+  /** Chromium takes the keyboard from what is not displayed. */
+  appeared(page: Page): void {
+    if (this.#unseen !== page) return;
+    this.#unseen = null;
+    if (this.owner === page) page.focus();
   }
 
   /** The person has pressed a key, or an input method has begun or ended a word. */

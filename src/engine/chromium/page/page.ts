@@ -618,7 +618,9 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
   }
 
   restyle(): void {
-    if (!this.surface.shown) this.#browser.keyboard.left(this);
+    const { keyboard } = this.#browser;
+    if (this.surface.shown) keyboard.appeared(this);
+    else keyboard.left(this);
     if (!this.#destroyed) this.#browser.host.order({ order: 'style', view: this.id, style: this.surface.style });
   }
 

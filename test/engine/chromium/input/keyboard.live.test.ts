@@ -427,7 +427,7 @@ test('a page’s client hears nothing of the frame that its keys pass through', 
   page.close();
 });
 
-test('the keyboard of a view that goes is that of the one in its place, else of the window’s own page', async () => {
+test('the keyboard stays with a view between two documents, and of one that goes is that of its heir', async () => {
   const tabs = [0, 1].map(() => addView(engine, window, [300, 0, 300, 300]));
   const [first, second] = tabs as [(typeof tabs)[0], (typeof tabs)[0]];
   for (const { page } of tabs) await load(page, site.url('/form'));
@@ -452,16 +452,21 @@ test('the keyboard of a view that goes is that of the one in its place, else of 
   second.view.setVisible(true);
   await told;
   assert.deepEqual(await typed('a'), [start, '', 'a']);
+  second.view.setVisible(false);
+  await load(second.page, site.url('/focused'));
+  second.view.setVisible(true);
+  await until('the keyboard to be back', () => second.page.executeJavaScript('document.hasFocus()'));
+  assert.deepEqual(await typed('b'), [start, '', 'b']);
   told = focused(own);
   window.contentView.removeChildView(second.view);
   await told;
-  assert.deepEqual(await typed('b'), ['b', '', 'a']);
+  assert.deepEqual(await typed('b'), ['b', '', 'b']);
   first.view.setVisible(true);
   first.page.focus();
   told = focused(own);
   first.page.close();
   await told;
-  assert.deepEqual(await typed('c'), ['bc', 'a']);
+  assert.deepEqual(await typed('c'), ['bc', 'b']);
   second.page.close();
 });
 
