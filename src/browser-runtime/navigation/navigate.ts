@@ -1,5 +1,7 @@
 import { textOf } from '../../base/text.js';
+import type { ClickDownloadInfo } from '../browser-io/click-downloads.js';
 import { EVENT_TYPES } from '../events/event-types.js';
+import { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { NavigationTransaction } from '../runtime-options.js';
 import {
@@ -12,6 +14,8 @@ import {
 import type { LoadWaitResult } from './load-wait.js';
 
 const BUDGET_MS = 30_000;
+/** The network's number for a load that ended without a document. */
+const NO_DOCUMENT = -2;
 
 export interface NavigationResult extends LoadWaitResult {
   /** What the tab shows now. */
@@ -23,6 +27,18 @@ export interface NavigationResult extends LoadWaitResult {
 export const navigateOperations = {
   /** Opens an address in a tab, as if it had been typed, and resolves once its page can be used. */
   async navigate(id: string, url: unknown, params: Record<string, unknown> = {}): Promise<NavigationResult> {
+    const watcher = this._createDownloadWatcher(this.getWorkbench(id), params);
+    try {
+      return await this._navigate(id, url, params);
+    } catch (error) {
+      if (hasNoDocument(error)) tellOfFile(error, await watcher.finish());
+      throw error;
+    } finally {
+      watcher.dispose();
+    }
+  },
+
+  async _navigate(id: string, url: unknown, params: Record<string, unknown>): Promise<NavigationResult> {
     const requestedUrl = textOf(url).trim();
     if (!requestedUrl) throw new Error('url is required');
     const entry = this.getWorkbench(id);
@@ -105,6 +121,23 @@ export const navigateOperations = {
 } satisfies Record<string, unknown> & ThisType<ElectronBrowserRuntime>;
 
 export type NavigateOperations = typeof navigateOperations;
+
+function hasNoDocument(error: unknown): error is BrowserRuntimeError {
+  return error instanceof BrowserRuntimeError && error.details?.networkErrorCode === NO_DOCUMENT;
+}
+
+/** Who wanted a file would think that it hasn't come, and ask for it again and again. */
+function tellOfFile(error: BrowserRuntimeError, info: ClickDownloadInfo | null): void {
+  const { download, downloadInProgress, downloadTimeout } = info ?? {};
+  const file = download ?? downloadInProgress ?? downloadTimeout;
+  if (!file) return;
+  const state = download?.completed
+    ? 'was downloaded'
+    : downloadInProgress
+      ? 'is being downloaded'
+      : 'did not arrive whole';
+  error.message += `: it is no page but a file, which ${state} (${file.path || file.fileName})`;
+}
 
 /** A jump to a place in the page that is shown brings no new document. */
 function staysInDocument(url: string, shownUrl: string): boolean {

@@ -19,6 +19,7 @@ import * as pipelineLog from '../pipeline-log.js';
 import { firstText } from '../rpc-request.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { BrowserContextSnapshot } from '../session/session-state.js';
+import type { DownloadRecord } from '../watchdogs/watchdog-types.js';
 import type { CaptchaState, WorkbenchEntry } from '../workbench-entry.js';
 import type { TargetViews } from './attached-targets.js';
 import type { InPageObservation } from './collector.page.js';
@@ -142,6 +143,7 @@ export const observeOperations = {
         stats,
         elementCount: elements.length,
         dialogs: entry.untoldDialogs,
+        download: downloadInPlaceOfPage(entry),
         accessibility,
       },
     );
@@ -234,6 +236,11 @@ function pendingRequests(entry: WorkbenchEntry, params: Params, isOn: (...names:
   if (!isOn('includePendingNetworkRequests', 'include_pending_network_requests')) return [];
   const limits = [params.pendingNetworkLimit, params.pending_network_limit];
   return entry.watchdog.pendingNetworkRequests(countFrom(limits, { standard: 20, least: 0 }));
+}
+
+/** A new tab whose address is a file stays empty. */
+function downloadInPlaceOfPage({ watchdog, documentState }: WorkbenchEntry): DownloadRecord | undefined {
+  return ['', 'about:blank'].includes(documentState.url) ? watchdog.downloads.at(-1) : undefined;
 }
 
 /** What is covered can still be read, as in the page itself, but not used. */

@@ -1,5 +1,6 @@
 import type { Lines } from '../../base/long-texts.js';
 import type { AccessibilitySummary, EnhancedSnapshotStats } from '../dom/index.js';
+import type { DownloadRecord } from '../watchdogs/watchdog-types.js';
 import type { AnsweredDialog } from '../workbench-entry.js';
 import type { PageViewport } from './collector.page.js';
 
@@ -12,6 +13,8 @@ export interface PageCondition {
   stats?: Partial<EnhancedSnapshotStats> | null;
   elementCount: number;
   dialogs?: readonly AnsweredDialog[] | undefined;
+  /** What the tab has got in place of a page. */
+  download?: DownloadRecord | undefined;
   accessibility?: Pick<AccessibilitySummary, 'byBackendNodeId'> | null;
 }
 
@@ -68,7 +71,8 @@ function statsLine(page: PageCondition): string {
   ].join(', ');
 }
 
-function noticeOf({ navigationFailure: failure, readyState = '', pendingRequestCount, stats }: PageCondition): string {
+function noticeOf(page: PageCondition): string {
+  const { navigationFailure: failure, readyState = '', pendingRequestCount, stats, download } = page;
   if (failure) {
     const { networkErrorCode, errorDescription, validatedUrl } = failure;
     const code = networkErrorCode === undefined ? '' : ` (${networkErrorCode})`;
@@ -78,7 +82,10 @@ function noticeOf({ navigationFailure: failure, readyState = '', pendingRequestC
   const requests = pendingRequestCount > 0 ? `, ${pendingRequestCount} request(s) in flight` : '';
   const details = `(readyState=${readyState || '?'}${requests})`;
   if ((stats?.totalElements ?? 0) < FEWEST_ELEMENTS) {
-    return isLoading ? `Page nearly empty and still loading ${details} - ` : 'Page appears empty (SPA not loaded?) - ';
+    if (isLoading) return `Page nearly empty and still loading ${details} - `;
+    if (!download) return 'Page appears empty (SPA not loaded?) - ';
+    const { filename, savePath } = download.download;
+    return `No page but a download: ${savePath || filename} (${download.state || 'started'}) - `;
   }
   return isLoading ? `Page still loading ${details} - ` : '';
 }

@@ -113,6 +113,7 @@ test('a failed navigation says why, with its number, and whether the user may tr
     const { networkErrorCode, errorDescription, ...details } = body.errorDetails;
     assert.equal(networkErrorCode, code, url);
     assert.match(errorDescription, words);
+    assert.equal(/a file, which was downloaded \(.+\)$/.test(body.error), url === site.url('/file'), body.error);
     const expected = { requestedUrl: url, validatedUrl: url, retryable: false, userRetryable, replanRequired: false };
     assert.deepEqual(details, expected);
   }
@@ -123,6 +124,14 @@ test('a failed navigation says why, with its number, and whether the user may tr
   }
   assert.equal((await go('')).body.error, 'url is required');
   assert.equal((await go('javascript:alert(1)')).body.errorCode, 'URL_POLICY_BLOCKED');
+});
+
+test('a new tab whose address is a file tells of the file', async () => {
+  const { run } = agent;
+  await run('newTab', 'file', { url: site.url('/start') });
+  await run('newTab', 'file', { url: site.url('/file') });
+  assert.equal((await run('settle', 'file')).url, 'about:blank');
+  assert.match((await run('observe', 'file')).text, /No page but a download: .+ \(completed\)/);
 });
 
 test('back, forward and reload follow the history to its ends', async () => {

@@ -8,6 +8,8 @@ export interface DebuggedPage {
   whenTarget(use: (targetId: string) => void): void;
   /** Whether the page's documents come from local files, whose addresses are written otherwise inside. */
   showsFiles(): boolean;
+  /** It has had no document yet but the one in which its view began. */
+  isAtStart(): boolean;
   isDestroyed(): boolean;
   /** Another debugger holds the page. */
   isTaken(): boolean;
@@ -118,7 +120,11 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
       (await (this.#page.translate(method, inner as Record<string, unknown>, session, session === this.#root) ??
         session.sendAny(method, inner as object))) ?? {};
     const filtered = this.#page.filter(method, result as object);
-    return this.#page.showsFiles() ? outerMessage(filtered) : filtered;
+    return this.#outer(filtered);
+  }
+
+  #outer<Message>(message: Message): Message {
+    return this.#page.showsFiles() || this.#page.isAtStart() ? outerMessage(message) : message;
   }
 
   #listen(session: ProtocolSession, name: string): void {
@@ -131,7 +137,7 @@ export class PageDebugger extends TypedEmitter<DebuggerEvents> implements Debugg
         const { sessionId } = params as { sessionId: string };
         this.#listen(this.#connection.session(sessionId), sessionId);
       }
-      this.emit('message', createEvent(), method, this.#page.showsFiles() ? outerMessage(filtered) : filtered, name);
+      this.emit('message', createEvent(), method, this.#outer(filtered), name);
     });
     session.onEnd(() => {
       this.#sessions.delete(session);

@@ -166,6 +166,7 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.debugger = new PageDebugger(browser.connection, {
       whenTarget: (use) => this.whenTarget(use),
       showsFiles: () => this.getURL().startsWith('file:'),
+      isAtStart: () => !this.getURL(),
       isDestroyed: () => this.#destroyed,
       isTaken: () => browser.options.settings.debuggerTaken,
       translate: (method, params, session, isRoot) => translateCommand(this, browser, method, params, session, isRoot),

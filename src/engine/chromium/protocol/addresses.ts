@@ -43,9 +43,10 @@ export function askedSocket(url: string): string | null {
 
 /** Writes every address in a protocol message the usual way. */
 export function outerMessage<Message>(value: Message): Message {
-  return mapTexts(value, (text) =>
-    text.includes(HOST) || text.includes(FAILING) ? text.replaceAll(FAILING, '').replaceAll(HOST, FILE) : text,
-  ) as Message;
+  return mapTexts(value, (text) => {
+    if (text.includes(SECRET)) return text.replaceAll(START_ANYWHERE, 'about:blank');
+    return text.includes(HOST) || text.includes(FAILING) ? text.replaceAll(FAILING, '').replaceAll(HOST, FILE) : text;
+  }) as Message;
 }
 
 /** What a page has sent as JSON. Texts that merely mention an address stay as they are. */
@@ -68,6 +69,7 @@ function mapTexts(value: unknown, map: (text: string) => string): unknown {
 /** No page can guess it, and so be taken for a new view. */
 const SECRET = randomBytes(8).toString('hex');
 const START = new RegExp(`^https?://v(\\d+)-${SECRET}(-apart)?\\.`);
+const START_ANYWHERE = new RegExp(`https?://v\\d+-${SECRET}[^/]*/?`, 'g');
 /** Where views begin that have no site to go to yet. */
 const WAITING_ROOM = 'views.localhost';
 
