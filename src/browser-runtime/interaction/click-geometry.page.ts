@@ -12,6 +12,32 @@ export function moveToMiddle(element: Element): void {
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
 }
 
+/** Where an element stands in what is scrolled, and what it says; then the same of what is around it. */
+export type Surroundings = { top: number; text: string }[];
+
+export function readSurroundings(element: Element): Surroundings {
+  const levels: Surroundings = [];
+  for (let at: Element | null = element; at && levels.length < 5; at = at.parentElement) {
+    let { top } = at.getBoundingClientRect();
+    for (let outer = at.parentElement; outer; outer = outer.parentElement) top += outer.scrollTop;
+    levels.push({ top, text: `${at.ariaLabel ?? ''} ${at.textContent}`.slice(0, 500) });
+  }
+  return levels;
+}
+
+/**
+ * Long lists keep few rows and fill them anew while they are scrolled. The row then stands elsewhere in the list and says
+ * something else; a row that is only pushed away says the same.
+ */
+export function isFilledAnew(element: Element, before: Surroundings, read: typeof readSurroundings): boolean {
+  const now = read(element);
+  const shifts = now.map(({ top }, level) => top - (before[level]?.top ?? Number.NaN));
+  const hasMovedAlong = (shift: number) => Math.abs(shift - shifts[0]!) < 1;
+  const around = shifts.findIndex((shift) => !hasMovedAlong(shift));
+  const row = (around < 0 ? now.length : around) - 1;
+  return Math.abs(shifts[0]!) >= 1 && now[row]?.text !== before[row]?.text;
+}
+
 /**
  * Runs in a page and waits until the element's box is the same in two frames. A hidden page draws none, and nothing moves in
  * it.

@@ -6,7 +6,7 @@ import { BrowserRuntimeError } from '../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import { livePage, type WorkbenchEntry } from '../workbench-entry.js';
 import type { ClickGeometry } from './click-geometry.js';
-import { moveToMiddle } from './click-geometry.page.js';
+import { isFilledAnew, moveToMiddle, readSurroundings } from './click-geometry.page.js';
 import type { Point } from './coordinates.js';
 import { type HitAnswer, hitTestElement, isTiedByLabel } from './hit-test.page.js';
 import { findWayInMenu } from './menu-way.page.js';
@@ -76,6 +76,7 @@ export const clickPipelineOperations = {
     toggleBefore: ToggleReading | null = null,
   ): Promise<ClickResult> {
     const isFailClosed = params._quorFailClosedClick === true;
+    const before = await this._callOnElement(entry, element, readSurroundings, [], { sessionId }).catch(() => null);
     for (let approach = 1; ; approach += 1) {
       const mustBeClear = isFailClosed || params.allowOccluded !== true;
       let geometry = await this._resolveClickGeometry(entry, element, sessionId);
@@ -85,6 +86,12 @@ export const clickPipelineOperations = {
         geometry = await this._resolveClickGeometry(entry, element, sessionId);
       }
       this._assertEntryDecisionToken(entry, params, 'click');
+      const isAnother =
+        before && this._callOnElement(entry, element, isFilledAnew, [before, readSurroundings], { sessionId });
+      if (await isAnother?.catch(() => false)) {
+        const message = `Element index ${element.index} became another one when the page scrolled to it. Observe again.`;
+        throw this._staleElementError(element.index, message, 'click');
+      }
       if (!geometry) {
         if (isFailClosed) throw this._failClosedClickError(element, 'no-geometry');
         return this._finalizeClickFallback(entry, element, sessionId, params, toggleBefore, 'no-geometry');

@@ -62,6 +62,20 @@ const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
     '',
     'hit',
   ],
+  'in a row that its list uses for another thing once it is scrolled': [
+    `<div id="list" style="height: 100px; overflow: auto"><div style="height: 5000px; position: relative">
+      <p id="row" style="position: absolute; top: 150px"><i>Order 3</i> <span>${BUTTON}</span></p></div></div>`,
+    `list.onscroll = () => {
+      row.style.top = list.scrollTop + 150 + 'px';
+      row.firstChild.textContent = 'Order ' + list.scrollTop;
+    }`,
+    'STALE_ELEMENT_REFERENCE',
+  ],
+  'below a list that grows once it is scrolled': [
+    `<div><p style="height: 3000px"></p>${BUTTON}</div>`,
+    `addEventListener('scroll', () => target.before('One more'), { once: true })`,
+    'hit',
+  ],
   'under a transform': [
     `<div style="transform: rotate(20deg) scale(1.4) translate(80px, 40px); width: 200px">${BUTTON}</div>`,
     '',
@@ -233,8 +247,10 @@ async function clickAll(session: string, names: string[], look: object = {}): Pr
     const target = [...entry.selectorMap.items.values()].find((element) => /^Go/.test(element.text));
     const request = { index: target?.index, waitForDownload: false, _quorDecisionToken };
     const { body } = await ask('click', session, request);
-    const lost = body.result?.clickLost ? ['lost'] : [];
-    found[name] = [...(await evaluate('tell()')), ...lost].join() || `nothing: ${JSON.stringify(body)} of ${text}`;
+    const failure = body.result?.clickLost ? 'lost' : body.errorCode;
+    found[name] =
+      [...(await evaluate('tell()')), ...(failure ? [failure] : [])].join() ||
+      `nothing: ${JSON.stringify(body)} of ${text}`;
   }
   return found;
 }
