@@ -38,12 +38,12 @@ export async function openBare(url: string) {
     return result.value;
   };
   const stay = async () => {
-    await evaluate(host.session, callText(openFrame, url, false));
+    await evaluate(host.session, callText(openFrame, url, 'bare', false));
     return targetSession(chromium.connection, ({ type }) => type === 'webview');
   };
   return {
     /** How long a frame takes from its creation to its load event. */
-    frame: () => evaluate(host.session, callText(openFrame, url, true)),
+    frame: (partition = 'bare') => evaluate(host.session, callText(openFrame, url, partition, true)),
     /** The session of a frame that stays. */
     stay,
     /** Evaluates in a frame that stays. */
@@ -60,11 +60,11 @@ export async function openBare(url: string) {
   };
 }
 
-function openFrame(url: string, remove: boolean): Promise<number> {
+function openFrame(url: string, partition: string, remove: boolean): Promise<number> {
   return new Promise((resolve) => {
     const started = performance.now();
     const frame = document.createElement('controlledframe') as HTMLElement & { partition: string; src: string };
-    frame.partition = 'bare';
+    frame.partition = partition;
     frame.style.cssText = 'left:0;top:0;width:800px;height:600px';
     frame.src = url;
     frame.addEventListener('loadstop', () => {

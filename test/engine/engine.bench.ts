@@ -167,6 +167,8 @@ async function views(engine: TestEngine, site: Site, report: (line: string) => v
     return page;
   };
   const theirs: number[] = [];
+  /** Each in a partition of its own, which Chromium has to set up. */
+  const theirFirst: number[] = [];
   const first: number[] = [];
   const further: number[] = [];
   const atOnce: number[] = [];
@@ -174,6 +176,9 @@ async function views(engine: TestEngine, site: Site, report: (line: string) => v
   for (let run = 0; run < RUNS; run++) {
     await look();
     theirs.push(await bare.frame());
+    await look();
+    theirFirst.push(await bare.frame(`bare ${run}`));
+    await look();
     const pages = [await open(`session ${run}`, first)];
     await look();
     pages.push(await open(`session ${run}`, further));
@@ -191,14 +196,14 @@ async function views(engine: TestEngine, site: Site, report: (line: string) => v
   }
   await bare.close();
   window.destroy();
-  const compare = (name: string, times: number[]) =>
+  const compare = (name: string, times: number[], bare = theirs) =>
     report(
-      `opening ${name}: ${median(times).toFixed(0)} ms, a bare frame ${median(theirs).toFixed(0)} ms, ratio ${(median(times) / median(theirs)).toFixed(2)}`,
+      `opening ${name}: ${median(times).toFixed(0)} ms, a bare frame ${median(bare).toFixed(0)} ms, ratio ${(median(times) / median(bare)).toFixed(2)}`,
     );
   compare('a view in a session that has one (at most 1.2)', further);
   compare('a view beside one that still loads (at most 1.2)', beside);
   compare('a view in the moment in which another one has loaded (at most 1.2)', atOnce);
-  compare('the first view of a session (at most 1.2)', first);
+  compare('the first view of a session (at most 1.2)', first, theirFirst);
 }
 
 async function messages(engine: TestEngine, site: Site, report: (line: string) => void): Promise<void> {
