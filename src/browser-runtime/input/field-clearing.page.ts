@@ -18,6 +18,11 @@ export function selectFieldText(find: typeof quorDeepActiveElementInfo): boolean
   return true;
 }
 
+/** Runs in a page: what is typed next comes after all that the field with the keyboard holds. */
+export function goToEndOfField(find: typeof quorDeepActiveElementInfo): void {
+  find().el?.ownerDocument.getSelection()?.modify('move', 'forward', 'documentboundary');
+}
+
 /** Runs in a page and empties the field that has the keyboard, unless an editor keeps its text. */
 export function clearField(find: typeof quorDeepActiveElementInfo, setValue: typeof setNativeValue): ScriptedClear {
   // quor-clear-active-text-field

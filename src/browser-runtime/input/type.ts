@@ -8,7 +8,7 @@ import type { ElectronBrowserRuntime } from '../runtime-host.js';
 import type { WorkbenchEntry } from '../workbench-entry.js';
 import { evaluateValue } from './active-element.js';
 import type { FieldClearResult } from './field-clearing.js';
-import { selectFieldText } from './field-clearing.page.js';
+import { goToEndOfField, selectFieldText } from './field-clearing.page.js';
 import { type FocusTarget, type GivenFocus, giveFocus } from './focus.js';
 import type { FrameworkEventReport } from './framework-events.page.js';
 import type { ActionGuard, KeyClient } from './keys.js';
@@ -153,8 +153,12 @@ function throughSearches({ webContents, selectorMap }: WorkbenchEntry, guard: Ac
 async function typeIntoElement(runtime: ElectronBrowserRuntime, typing: Typing): Promise<TypeResult> {
   const { entry, element, text, params, guard } = typing;
   const { sessionId } = element;
+  const isAdded = params.clear === false;
+  const hadFocus = isAdded && (await runtime._elementHasFocus(entry, element, sessionId).catch(() => false));
   const { method, client, place } = await giveFocus(runtime, typing);
   guard();
+  // A field that nobody has been in yet would take the text before its own.
+  if (isAdded && !hadFocus) await evaluateValue(client, callText(goToEndOfField, quorDeepActiveElementInfo), sessionId);
   const clear = await makeRoom(runtime, client, typing);
   const entered = await enterText(runtime, client, sessionId, typing);
   // The page does the one after the other.

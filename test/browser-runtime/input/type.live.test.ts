@@ -97,6 +97,16 @@ for (const path of ['/fields', '/framed', '/shadow']) {
   });
 }
 
+test('a text that is added to a field comes last, or where the agent has gone in it', async () => {
+  const { indexOf } = await open('added', '/fields');
+  const add = (id: string) => agent.run('type', 'added', { index: indexOf(id), text: '+', clear: false, delayMs: 0 });
+  for (const id of ['text', 'area', 'editor']) await add(id);
+  await agent.run('sendKeys', 'added', { keys: 'Control+Home' });
+  await add('editor');
+  const held = await read('added', '[byId("text").value, byId("area").value, byId("editor").textContent]');
+  assert.deepEqual(held, ['old text+', 'old\nlines+', '+old words+']);
+});
+
 test('a frame that shares the process of its page, but not its origin, is typed into as well', async () => {
   const { indexOf } = await open('part', '/part');
   for (const [id, text, typingMode] of [
