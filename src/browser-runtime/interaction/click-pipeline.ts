@@ -178,6 +178,7 @@ export const clickPipelineOperations = {
       const met = await pressing;
       if (met?.occluded) throw new TargetMissed(met);
       if (met?.isClickLost) Object.assign(facts, { clickLost: true, hitTag: met.hitTag, message: CLICK_LOST });
+      if (met?.wrongField) facts.message = `The page found a field wrong – ${met.wrongField}`;
     } catch (error) {
       try {
         if (error instanceof TargetMissed || this._isBrowserReplanError(error)) throw error;

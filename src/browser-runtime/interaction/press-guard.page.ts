@@ -3,11 +3,13 @@ import type { HitAnswer, hitTestElement, isTiedByLabel } from './hit-test.page.j
 export interface PressAnswer extends HitAnswer {
   /** The target got the press, but the page no click on it. */
   isClickLost?: true;
+  /** The first field that the page found wrong at the click, and why. The browser tells only who looks at the screen. */
+  wrongField?: string;
 }
 
 /**
  * Runs in a page right before a press and keeps it from whatever else lies under the pointer by the time it comes. Tells what
- * that is, or whether the target had gone from there by the release; null when it got its click.
+ * that is, or whether the target had gone from there by the release; null when it got its click and nothing more is to tell.
  */
 export async function guardPress(
   target: Element,
@@ -30,7 +32,16 @@ export async function guardPress(
     let hit: HitAnswer | null | undefined;
     let pressed: EventTarget | undefined;
     const released = new MessageChannel();
+    let hasClicked = false;
+    let wrongField = '';
+    const root = target.getRootNode();
+    const hearOfWrongField = ({ target: field }: Event) => {
+      const { labels, name, validationMessage } = field as HTMLInputElement;
+      wrongField ||= `${labels?.[0]?.textContent?.trim() || name}: ${validationMessage}`;
+    };
+    root.addEventListener('invalid', hearOfWrongField, true);
     const end = (answer: PressAnswer | null) => {
+      root.removeEventListener('invalid', hearOfWrongField, true);
       for (const type of types) page.removeEventListener(type, check, true);
       released.port1.close();
       settle(answer);
@@ -38,6 +49,7 @@ export async function guardPress(
     const look = () => (target.isConnected ? hitTest(target, x, y, isTied, isListed) : { occluded: true, hitTag: '' });
     const lose = () => end({ occluded: false, hitTag: look()?.hitTag ?? '', isClickLost: true });
     released.port1.onmessage = () => {
+      if (hasClicked) return end(wrongField ? { occluded: false, hitTag: '', wrongField } : null);
       // Where nothing has changed, the page has only kept the click from those who listen.
       if (look()?.occluded || !(pressed as Node).isConnected) lose();
       else end(null);
@@ -46,7 +58,8 @@ export async function guardPress(
     const isElsewhere = ({ clientX, clientY }: PointerEvent) =>
       page === page.parent && Math.hypot(clientX - x, clientY - y) * Math.min(1, page.devicePixelRatio) > 2;
     const check = (event: Event) => {
-      if (!event.isTrusted) return;
+      // A click on a label is followed by one on its field.
+      if (!event.isTrusted || hasClicked) return;
       const path = event.composedPath();
       const struck = path[0] as Element;
       if (event.type === 'pointerdown') {
@@ -59,7 +72,8 @@ export async function guardPress(
         // By then the page has dealt with the click too. A timer would be late in a tab behind.
         if (event.type === 'pointerup') released.port2.postMessage('');
         if (event.type !== 'click') return;
-        if (struck === pressed || path.includes(control) || isTied(struck, target)) return end(null);
+        hasClicked = struck === pressed || path.includes(control) || isTied(struck, target);
+        if (hasClicked) return;
         // It is meant for whatever holds both the target and what lies there now.
         event.stopImmediatePropagation();
         event.preventDefault();

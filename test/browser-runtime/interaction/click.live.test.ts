@@ -61,6 +61,7 @@ before(async () => {
       }</script>`,
     '/chooser': '<input type="file" hidden><button onclick="previousElementSibling.click()">Upload</button>',
     '/count': `<button onclick="${COUNT}">Count</button>`,
+    '/form': '<form action="/next"><label>Mail <input required></label><button>Register</button></form>',
     '/player': '<audio controls></audio>',
   });
   agent = await startAgent();
@@ -192,6 +193,21 @@ test('the file that a button asks for is given on that button', async () => {
   await run('observe', 'asking');
   await run('upload', 'asking', { index, files: [fileURLToPath(import.meta.url)] });
   assert.equal(await evaluate('document.body.dataset.photo'), 'click.live.test.js');
+});
+
+test('a form that is not sent says which field is wrong', async () => {
+  const { run } = agent;
+  const { find, evaluate } = await open('form', '/form');
+  const register = async () => {
+    await run('observe', 'form');
+    const { message = '' } = await run('click', 'form', { index: find('Register').index });
+    return [message, await evaluate('location.pathname')];
+  };
+  const [message, path] = await register();
+  assert.match(message, /Mail: \w+/);
+  assert.equal(path, '/form');
+  await evaluate('document.querySelector("input").value = "ann"');
+  assert.deepEqual(await register(), ['', '/next']);
 });
 
 test('no page is waited for to tell of a press on the controls of its player', async () => {
