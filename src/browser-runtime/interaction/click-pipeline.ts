@@ -14,6 +14,7 @@ import { guardPress, type PressAnswer } from './press-guard.page.js';
 import { clickByScript, type ScriptClick } from './script-click.page.js';
 import type { ToggleVerdict } from './toggles.js';
 import type { ToggleReading } from './toggles.page.js';
+import { watchForWrongField, wrongFieldMessage } from './wrong-field.page.js';
 
 type Params = Record<string, unknown>;
 type Element = Partial<ObservedElement>;
@@ -154,7 +155,7 @@ export const clickPipelineOperations = {
     let pressing: Promise<PressAnswer | null> | undefined;
     /** A menu or a banner may have come up on the pointer's way, or the element may have left. */
     const lookAgain = async () => {
-      const scripts = [hitTestElement, isTiedByLabel, geometry.strategy === 'selector'] as const;
+      const scripts = [hitTestElement, isTiedByLabel, geometry.strategy === 'selector', watchForWrongField] as const;
       const options = { sessionId, timeoutMs: 2 * ARRIVAL_MS };
       const answer = this._callOnElement(entry, element, guardPress, [x, y, ARRIVAL_MS, ...scripts], options);
       // A page that gives way to another tells no more.
@@ -178,7 +179,7 @@ export const clickPipelineOperations = {
       const met = await pressing;
       if (met?.occluded) throw new TargetMissed(met);
       if (met?.isClickLost) Object.assign(facts, { clickLost: true, hitTag: met.hitTag, message: CLICK_LOST });
-      if (met?.wrongField) facts.message = `The page found a field wrong – ${met.wrongField}`;
+      if (met?.wrongField) facts.message = wrongFieldMessage(met.wrongField);
     } catch (error) {
       try {
         if (error instanceof TargetMissed || this._isBrowserReplanError(error)) throw error;

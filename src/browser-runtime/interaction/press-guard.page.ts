@@ -1,9 +1,10 @@
 import type { HitAnswer, hitTestElement, isTiedByLabel } from './hit-test.page.js';
+import type { watchForWrongField } from './wrong-field.page.js';
 
 export interface PressAnswer extends HitAnswer {
   /** The target got the press, but the page no click on it. */
   isClickLost?: true;
-  /** The first field that the page found wrong at the click, and why. The browser tells only who looks at the screen. */
+  /** What the page found wrong at the click. */
   wrongField?: string;
 }
 
@@ -19,6 +20,7 @@ export async function guardPress(
   hitTest: typeof hitTestElement,
   isTied: typeof isTiedByLabel,
   isListed: boolean,
+  watchFields: typeof watchForWrongField,
 ): Promise<PressAnswer | null> {
   if (target.matches(':disabled')) throw new Error('element is disabled');
   const now = hitTest(target, x, y, isTied, isListed);
@@ -33,15 +35,9 @@ export async function guardPress(
     let pressed: EventTarget | undefined;
     const released = new MessageChannel();
     let hasClicked = false;
-    let wrongField = '';
-    const root = target.getRootNode();
-    const hearOfWrongField = ({ target: field }: Event) => {
-      const { labels, name, validationMessage } = field as HTMLInputElement;
-      wrongField ||= `${labels?.[0]?.textContent?.trim() || name}: ${validationMessage}`;
-    };
-    root.addEventListener('invalid', hearOfWrongField, true);
+    const fields = watchFields(target.getRootNode());
     const end = (answer: PressAnswer | null) => {
-      root.removeEventListener('invalid', hearOfWrongField, true);
+      fields.end();
       for (const type of types) page.removeEventListener(type, check, true);
       released.port1.close();
       settle(answer);
@@ -49,7 +45,7 @@ export async function guardPress(
     const look = () => (target.isConnected ? hitTest(target, x, y, isTied, isListed) : { occluded: true, hitTag: '' });
     const lose = () => end({ occluded: false, hitTag: look()?.hitTag ?? '', isClickLost: true });
     released.port1.onmessage = () => {
-      if (hasClicked) return end(wrongField ? { occluded: false, hitTag: '', wrongField } : null);
+      if (hasClicked) return end(fields.found ? { occluded: false, hitTag: '', wrongField: fields.found } : null);
       // Where nothing has changed, the page has only kept the click from those who listen.
       if (look()?.occluded || !(pressed as Node).isConnected) lose();
       else end(null);

@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { hitTestElement, isTiedByLabel } from '../../../src/browser-runtime/interaction/hit-test.page.js';
 import { guardPress } from '../../../src/browser-runtime/interaction/press-guard.page.js';
+import { watchForWrongField } from '../../../src/browser-runtime/interaction/wrong-field.page.js';
 import { DEFAULT_TUNING } from '../../../src/browser-runtime/runtime-tuning.js';
 import type { DownloadInfo } from '../../../src/browser-runtime/watchdogs/watchdog-types.js';
 import { type Site, startSite } from '../../harness/site.js';
@@ -216,7 +217,7 @@ test('no page is waited for to tell of a press on the controls of its player', a
   const player = [...entry.selectorMap.items.values()].find(({ tag }) => tag === 'audio')!;
   const { x, y } = await agent.runtime._livePoint(entry, player, 'click');
   const never = 1e6;
-  const scripts = [hitTestElement, isTiedByLabel, false] as const;
+  const scripts = [hitTestElement, isTiedByLabel, false, watchForWrongField] as const;
   const answer = await agent.runtime._callOnElement(entry, player, guardPress, [x, y, never, ...scripts]);
   assert.equal(answer?.occluded, false);
 });

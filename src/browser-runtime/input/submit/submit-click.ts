@@ -2,12 +2,13 @@ import { errorText } from '../../../base/text.js';
 import type { ObservedElement } from '../../dom/index.js';
 import { EVENT_TYPES } from '../../events/event-types.js';
 import type { ClickResult } from '../../interaction/click-pipeline.js';
+import { watchForWrongField, wrongFieldMessage } from '../../interaction/wrong-field.page.js';
 import type { BrowserRuntimeError } from '../../runtime-error.js';
 import type { ElectronBrowserRuntime } from '../../runtime-host.js';
 import type { ControlState } from '../../visual/control-state.js';
 import type { WorkbenchEntry } from '../../workbench-entry.js';
 import type { FormSubmitMutationWatch } from './mutation-watch.js';
-import { type Guarded, guardSubmission, releaseSubmission } from './submit-guard.page.js';
+import { type Guarded, guardSubmission, releaseSubmission, type Submission } from './submit-guard.page.js';
 import { fieldMismatchError, type LiveSubmitElement, type PinnedSubmitTarget } from './submit-target.js';
 import { inspectSubmitTarget, type SubmitInspection } from './submit-target.page.js';
 
@@ -81,10 +82,13 @@ export const submitClickOperations = {
       const { sessionId } = liveElement;
       const toggleBefore = await this._readToggleState(entry, liveElement, sessionId).catch(() => null);
       const result = await this._clickResolvedElement(entry, liveElement, sessionId, clickParams, toggleBefore);
-      if (await release(this, entry, guards)) {
+      const ends = await release(this, entry, guards);
+      if (ends.some((end) => end?.isStopped)) {
         const provenance = { dispatchAttempted: true, beforeDispatch: undefined };
         throw this._failClosedClickError(element, 'changed-during-press', undefined, provenance);
       }
+      const wrong = ends.find((end) => end?.wrongField);
+      if (wrong) result.message = wrongFieldMessage(wrong.wrongField);
       await this._settleAfterClick(entry, clickParams);
       return result;
     } catch (error) {
@@ -129,8 +133,10 @@ async function guardAll(
 ): Promise<void> {
   const guard = async (guarded: ObservedElement, wanted: Guarded) => {
     guards.push(guarded);
-    const args: [string, Guarded, Place, typeof inspectSubmitTarget] = [GUARD, wanted, place, inspectSubmitTarget];
-    return runtime._callOnElement(entry, guarded, guardSubmission, args).catch(() => null);
+    const scripts = [inspectSubmitTarget, watchForWrongField] as const;
+    return runtime
+      ._callOnElement(entry, guarded, guardSubmission, [GUARD, wanted, place, ...scripts])
+      .catch(() => null);
   };
   const [isSameControl, ...isSameText] = await Promise.all([
     guard(element, { control }),
@@ -143,17 +149,17 @@ async function guardAll(
   throw runtime._formSubmitMutationError(message, 'CLICK_TARGET_MISMATCH', { reason: 'changed', index });
 }
 
-/** Whether one of them has stopped the press. The click has usually led to another page by then. */
+/** What each of them has seen. The click has usually led to another page by then. */
 async function release(
   runtime: ElectronBrowserRuntime,
   entry: WorkbenchEntry,
   guards: ObservedElement[],
-): Promise<boolean> {
+): Promise<(Submission | null)[]> {
   const options = { isDetachedToo: true };
-  const stopped = guards
+  const ends = guards
     .splice(0)
-    .map((element) => runtime._callOnElement(entry, element, releaseSubmission, [GUARD], options).catch(() => false));
-  return (await Promise.all(stopped)).includes(true);
+    .map((element) => runtime._callOnElement(entry, element, releaseSubmission, [GUARD], options).catch(() => null));
+  return Promise.all(ends);
 }
 
 /** Nothing has been pressed yet, and the agent has to look again, whatever it was. */

@@ -1,3 +1,4 @@
+import type { WrongFieldWatch, watchForWrongField } from '../../interaction/wrong-field.page.js';
 import type { inspectSubmitTarget, SubmitInspection } from './submit-target.page.js';
 
 /** What has to be so when the press comes: the text of a field, or all that a control says of itself. */
@@ -6,6 +7,7 @@ export type Guarded = { text: string } | { control: SubmitInspection };
 interface SubmissionGuard {
   /** The press was kept from the page. */
   isStopped: boolean;
+  fields: WrongFieldWatch;
   remove(): void;
 }
 
@@ -19,6 +21,7 @@ export function guardSubmission(
   wanted: Guarded,
   place: { x: number; y: number },
   inspect: typeof inspectSubmitTarget,
+  watchFields: typeof watchForWrongField,
 ): boolean {
   const view = element.ownerDocument.defaultView as Window & typeof globalThis;
   const facts = ({ tag, type, text, attributes }: SubmitInspection) => JSON.stringify([tag, type, text, attributes]);
@@ -35,9 +38,11 @@ export function guardSubmission(
   const isHit = (event: Event) =>
     event.composedPath().includes(element) || (event.target as Element).getRootNode() !== element.getRootNode();
 
+  if (!isSame()) return false;
   const types = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'];
   const guard: SubmissionGuard = {
     isStopped: false,
+    fields: watchFields(element.getRootNode()),
     remove() {
       for (const type of types) view.removeEventListener(type, check, true);
     },
@@ -51,17 +56,24 @@ export function guardSubmission(
     }
     if (event.type === 'click') guard.remove();
   };
-  if (!isSame()) return false;
   for (const type of types) view.addEventListener(type, check, true);
   Object.defineProperty(element, name, { value: guard, configurable: true });
   return true;
 }
 
-/** Runs in a page. Tells whether the press was stopped. */
-export function releaseSubmission(element: Element, name: string): boolean {
+export interface Submission {
+  /** The press was. */
+  isStopped: boolean;
+  wrongField: string;
+}
+
+/** Runs in a page. Tells what became of the press; null when nothing has guarded it. */
+export function releaseSubmission(element: Element, name: string): Submission | null {
   const holder = element as unknown as Record<string, SubmissionGuard | undefined>;
   const guard = holder[name];
-  guard?.remove();
+  if (!guard) return null;
+  guard.remove();
+  guard.fields.end();
   delete holder[name];
-  return guard?.isStopped ?? false;
+  return { isStopped: guard.isStopped, wrongField: guard.fields.found };
 }

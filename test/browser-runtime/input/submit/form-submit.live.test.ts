@@ -78,6 +78,7 @@ const CASES: Record<string, [html: string, outcome: string]> = {
     `${field(`oninput="this.value = 'Anna'"`)}${button}`,
     'FORM_FIELD_READBACK_MISMATCH',
   ],
+  'a field that is missing': [`${field()}<input name="sum" required>${button}`, 'sum: Please fill out this field.'],
   'a button that is off': [`${field()}<button aria-disabled="true">Pay</button>`, 'ELEMENT_DISABLED'],
   'a field with suggestions': [`${field('role="combobox"')}${button}`, 'UNSUPPORTED_FORM_FIELD'],
 };
@@ -158,8 +159,9 @@ test('a form is sent by whatever serves as its button, and not when the page mak
       // A page can be used before its frames are whole.
       await agent.run('settle', session, { networkIdleMs: 0 });
       const { body } = await agent.ask('formSubmit', session, await planOf(session, { To: 'Ann' }, 'Pay'));
-      const { status = 'refused', errorCode = body.errorCode } = body.result ?? {};
-      const outcome = [...(status === 'completed' ? [] : [errorCode]), ...sentBy(`?${at}`)];
+      const { status = 'refused', errorCode = body.errorCode, submit } = body.result ?? {};
+      const told = status === 'completed' ? submit.result.message?.replace(/.* – /, '') : errorCode;
+      const outcome = [...(told ? [told] : []), ...sentBy(`?${at}`)];
       assert.deepEqual(outcome, [expected], `${name}: ${status}`);
     }
   };
