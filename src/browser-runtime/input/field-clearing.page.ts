@@ -24,7 +24,11 @@ export function goToEndOfField(find: typeof quorDeepActiveElementInfo): void {
 }
 
 /** Runs in a page and empties the field that has the keyboard, unless an editor keeps its text. */
-export function clearField(find: typeof quorDeepActiveElementInfo, setValue: typeof setNativeValue): ScriptedClear {
+export function clearField(
+  find: typeof quorDeepActiveElementInfo,
+  setValue: typeof setNativeValue,
+  isTextComing: boolean,
+): ScriptedClear {
   // quor-clear-active-text-field
   const el = find().el as (HTMLElement & { value?: unknown; select?(): void }) | null;
   if (!el) return { cleared: false, method: 'none', error: 'no active element' };
@@ -44,8 +48,8 @@ export function clearField(find: typeof quorDeepActiveElementInfo, setValue: typ
   }
   setValue(el, '');
   const view = el.ownerDocument.defaultView ?? window;
-  // What edits the cell of a table takes a change for its end, and would leave the cell empty.
-  const types = el.closest('td, [role=gridcell], [role=cell]') ? ['input'] : ['input', 'change'];
+  // Many pages save a field at its change and take no text meanwhile, and the cell of a table ends its editing.
+  const types = isTextComing ? ['input'] : ['input', 'change'];
   for (const type of types) el.dispatchEvent(new view.Event(type, { bubbles: true }));
   return { cleared: true, method: 'value', finalText: String(el.value ?? '') };
 }

@@ -23,8 +23,10 @@ export const fieldClearingOperations = {
     client: KeyClient,
     sessionId?: string,
     actionGuard?: ActionGuard | null,
+    /** The field is told of its change with the text that follows. */
+    isTextComing = false,
   ): Promise<FieldClearResult> {
-    const field = { client, sessionId, guard: () => actionGuard?.() };
+    const field = { client, sessionId, guard: () => actionGuard?.(), isTextComing };
     // What fails in one way may work in the next. A guard that has thrown stops each of them before it does anything.
     for (const clear of [clearByScript, clearByMouse]) {
       const result = await clear(this, field).catch(() => null);
@@ -40,12 +42,13 @@ interface Field {
   client: KeyClient;
   sessionId: string | undefined;
   guard: ActionGuard;
+  isTextComing: boolean;
 }
 
 async function clearByScript(runtime: ElectronBrowserRuntime, field: Field): Promise<FieldClearResult | null> {
-  const { client, sessionId, guard } = field;
+  const { client, sessionId, guard, isTextComing } = field;
   guard();
-  const expression = callText(clearField, quorDeepActiveElementInfo, setNativeValue);
+  const expression = callText(clearField, quorDeepActiveElementInfo, setNativeValue, isTextComing);
   const answer = await evaluateValue<ScriptedClear>(client, expression, sessionId);
   if (!answer?.cleared || answer.finalText?.trim()) return null;
   await runtime._sleep(BEFORE_SECOND_LOOK_MS);

@@ -109,7 +109,7 @@ export const typeOperations = {
     const guard = this._entryActionLease(entry, params, 'type');
     guard();
     const { client } = entry;
-    const clear = params.clear === true ? await this._clearActiveTextField(client, sessionId, guard) : null;
+    const clear = params.clear === true ? await this._clearActiveTextField(client, sessionId, guard, true) : null;
     const entered = await enterText(this, client, sessionId, { element: {}, text, params, guard });
     const frameworkEvents = await tellOfText(this, client, sessionId);
     if (params.preserveSelectorMap !== true) entry.selectorMap.clear('type');
@@ -208,7 +208,7 @@ async function clearElement(
 ): Promise<FieldClearResult> {
   const { entry, element, guard } = typing;
   const { sessionId } = element;
-  const clear = () => runtime._clearActiveTextField(client, sessionId, guard);
+  const clear = () => runtime._clearActiveTextField(client, sessionId, guard, true);
   const isStillThere = async ({ method }: FieldClearResult) =>
     method === 'value' || runtime._elementHasFocus(entry, element, sessionId).catch(() => false);
   const first = await clear();

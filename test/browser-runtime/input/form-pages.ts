@@ -15,6 +15,7 @@ const FIELDS = `
   <input id="search" role="combobox" aria-autocomplete="list" aria-controls="found" aria-expanded="false">
   <div role="gridcell"><input id="cell" value="old"></div>
   <input id="locked" readonly value="42">
+  <input id="saved" type="number" value="1">
   <textarea id="area">old
 lines</textarea>
   <div id="editor" contenteditable="true" role="textbox" style="min-height: 2em"><p>old <b>words</b></p></div>
@@ -38,6 +39,8 @@ const BEHAVIOUR = `
   byId('part').addEventListener('input', ({ target }) => target.value.length === 2 && byId('short').focus());
   // It is written into the table then.
   byId('cell').addEventListener('change', ({ target }) => { target.readOnly = true; });
+  // It is saved then, and locked until the server has answered.
+  byId('saved').addEventListener('change', ({ target }) => { target.disabled = target.value !== '7'; });
   // When it is left without a choice, it takes the text back.
   byId('search').addEventListener('focusout', ({ target }) => target.matches(':focus') && (target.value = ''));
   byId('search').addEventListener('input', ({ target }) => {

@@ -68,6 +68,7 @@ const CASES: [id: string, text: string, held?: string][] = [
   ['city', 'Berlin'],
   ['search', 'hello'],
   ['cell', 'new'],
+  ['saved', '7'],
   ['locked', '43', '42'],
   ['area', 'one\ntwo 你好\n'],
   ['editor', 'Hello 👩‍💻 you'],
