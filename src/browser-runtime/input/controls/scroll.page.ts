@@ -120,11 +120,15 @@ export function scrollToPageText(query: string, findScroller: typeof scrollerOf)
   if (!element) return { ok: false, error: 'text not found' };
   element.scrollIntoView({ block: 'center', inline: 'nearest', behavior: 'instant' });
   const { scrollingElement, defaultView } = element.ownerDocument;
-  const height = defaultView!.innerHeight;
-  const scroller = findScroller(element) ?? scrollingElement;
+  const { innerHeight } = defaultView!;
+  const scroller = findScroller(element);
+  const box = scroller?.getBoundingClientRect() ?? { top: 0, bottom: innerHeight };
+  const [start, end] = [Math.max(0, box.top), Math.min(innerHeight, box.bottom)];
   // The middle of a long element may show another part of it.
   const { top } = placeIn(element);
-  if (top < 0 || top > height) scroller?.scrollBy({ top: top - height / 2, behavior: 'instant' });
+  if (top < start || top > end) {
+    (scroller ?? scrollingElement)?.scrollBy({ top: top - (start + end) / 2, behavior: 'instant' });
+  }
   return {
     ok: true,
     text: compact(element.innerText),

@@ -13,6 +13,7 @@ before(async () => {
     '/long': `<title>Long</title><style>html { scroll-behavior: smooth } body { margin: 0 }</style>
       <button id="in-box" style="position: fixed; top: 0">Top</button>${filler}
       <div id="box" tabindex="0" aria-label="Box" style="height: 200px; overflow: auto">${filler}<p>In the <b>bo</b>x</p>${filler}</div>
+      <div id="terms" style="height: 100px; overflow: auto; white-space: pre">${'Terms\n'.repeat(99)}The last word</div>
       <p style="display: none">Far below</p><h2>Far   <i>below</i>, really</h2>${filler}
       <iframe id="other" width="400" height="300"></iframe>${filler}
       <iframe id="tall" width="400" height="5000"></iframe>${filler}<div id="host"></div>${filler}
@@ -76,6 +77,8 @@ for (const zoom of [1, 0.58]) {
         '(({ top, bottom }, rect) => rect.top >= top && rect.bottom <= bottom)(box.getBoundingClientRect(), box.querySelector("b").getBoundingClientRect())',
       ),
     );
+    assert.equal((await run('scrollToText', session, { text: 'The last word' })).tag, 'div');
+    isNear(await read('terms.scrollTop + terms.clientHeight'), await read('terms.scrollHeight'));
     assert.equal((await run('scrollToText', session, { text: 'In the shadow' })).tag, 'p');
 
     /** Where an element stands in the document of its session. */
