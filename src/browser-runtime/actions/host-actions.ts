@@ -17,8 +17,8 @@ const WAIT_STEP_MS = 250;
 const SETTLE_TIMEOUT_MS = 15_000;
 const NETWORK_IDLE_MS = 300;
 const SETTLE_POLL_MS = 50;
-/** What a page at work may take to answer, however short the wait was meant to be. */
-const SHORTEST_LOOK_MS = 1000;
+/** What a page at work may take to answer. In between it is seen that the agent's turn has ended. */
+const LOOK_MS = 1000;
 
 /** Sent on a tab's session, they end every page of the shell. */
 const ENDING_COMMANDS = new Set(['Browser.close', 'Browser.crash', 'Browser.crashGpuProcess']);
@@ -70,21 +70,19 @@ export const hostActionOperations = {
     const assertAllowed = this._entryActionLease(entry, params, 'settle');
     await this._prepare(entry);
     assertAllowed();
-    let ends = Date.now() + this._coerceTimeout(params.timeoutMs, SETTLE_TIMEOUT_MS);
+    const ends = Date.now() + this._coerceTimeout(params.timeoutMs, SETTLE_TIMEOUT_MS);
     const idleMs = params.networkIdleMs === 0 ? 0 : this._coerceTimeout(params.networkIdleMs, NETWORK_IDLE_MS);
     let idleSince: number | null = null;
     let page = { readyState: 'loading', url: entry.webContents.getURL(), title: entry.webContents.getTitle() };
     while (true) {
       const request = { expression: callText(readPageState), returnByValue: true };
       try {
-        const timeoutMs = Math.max(ends - Date.now(), SHORTEST_LOOK_MS);
-        page = (await entry.client.send('Runtime.evaluate', request, undefined, timeoutMs)).result.value ?? page;
+        page = (await entry.client.send('Runtime.evaluate', request, undefined, LOOK_MS)).result.value ?? page;
       } catch (error) {
         const isBusy = (error as { code?: unknown }).code === 'CDP_COMMAND_TIMEOUT';
         // Between two documents there is nobody to answer.
         if (entry.retired || (Date.now() >= ends && !isBusy)) throw error;
         page.readyState = 'loading';
-        if (isBusy) ends = Date.now(); // It had all the time that was left.
       }
       assertAllowed();
       const now = Date.now();

@@ -32,6 +32,21 @@ test('a page is settled once its document is there, complete and quiet', async (
   assert.deepEqual(busy, { settled: false, readyState: 'loading', url: 'http://site/', title: 'Title' });
 });
 
+test("the end of the agent's turn also ends its wait for a page that does not answer", async (context) => {
+  const { runtime, pages, open } = startTabs();
+  open('s');
+  await runtime.beginControl('s', { controlId: 'turn' });
+  context.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  const asked = new Promise<void>((resolve) => {
+    pages.get('s')!.debugger.respond = (method) => (method === 'Runtime.evaluate' ? resolve() : {});
+  });
+  const settling = assert.rejects(runtime.settle('s'), /turn has ended/);
+  await asked;
+  await runtime.endControl('s', { controlId: 'turn' });
+  context.mock.timers.tick(1000);
+  await settling;
+});
+
 test("the agent's own press by protocol is no takeover", async () => {
   const { runtime, pages, open } = startTabs({ operatingVisuals: true });
   open('s');
