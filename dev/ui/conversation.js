@@ -19,6 +19,8 @@ export function conversationView(connection, sessions) {
 
   const update = () => {
     send.disabled = connection.state !== 'connected' || !field.value.trim();
+    // At once: a page or desktop that crashes has no time for it.
+    localStorage.setItem(DRAFT, field.value);
   };
   field.addEventListener('input', update);
   field.addEventListener('keydown', (event) => {
@@ -47,10 +49,7 @@ export function conversationView(connection, sessions) {
     }
   });
   connection.addEventListener('change', update);
-  desktop.lifecycle.onBeforeQuit(() => {
-    localStorage.setItem(DRAFT, field.value);
-    desktop.lifecycle.completeQuitFlush();
-  });
+  desktop.lifecycle.onBeforeQuit(() => desktop.lifecycle.completeQuitFlush());
   update();
   return {
     element: element('section', { className: 'conversation' }, boot, messages, form),

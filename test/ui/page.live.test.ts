@@ -127,11 +127,14 @@ test('What was being written is still there after the window was closed', async 
     ['quorDesktop.windowControls.close()', ''],
     ['close()', 'half a thought'],
     ['close()', 'half a thought, half a thought'],
-  ]) {
+  ] as const) {
     const one = await startShell({ userData });
     assert.equal(await one.ui.evaluate(`${draft}.value`), found);
     const more = found ? ', half a thought' : 'half a thought';
-    await one.ui.evaluate(`${draft}.value += '${more}'; ${way}`).catch(() => {
+    await one.ui.evaluate(`${draft}.value += '${more}'; ${draft}.dispatchEvent(new Event('input'))`);
+    // A crash would leave no time for it.
+    assert.equal(await one.ui.evaluate(`localStorage.getItem('quor:dev:draft')`), found + more);
+    await one.ui.evaluate(way).catch(() => {
       // The page may go before it can answer.
     });
     assert.equal(await one.exited, 0);
