@@ -144,7 +144,9 @@ export class Browser {
       this.#startingViews.set(view, targetId);
       this.#newViews.get(view)?.meet(targetId);
     };
-    this.host.onLeft = () => this.keyboard.owner?.inputFocus.takeKeyboard();
+    this.host.onLeft = () => {
+      if (this.keyboard.owner) this.keyboard.give(this.keyboard.owner);
+    };
     this.host.onAstray = () => this.keyboard.owner?.input.lostFocus.missed();
     root.post('Target.setDiscoverTargets', {
       discover: true,

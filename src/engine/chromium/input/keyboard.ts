@@ -104,7 +104,7 @@ export class Keyboard {
       // A press has moved it there in the meantime, perhaps into a frame, which would lose the focus to the page.
       if (page === this.owner) return;
       // One that got the keyboard for the first time takes it once more, by then from another.
-      if (this.owner && Date.now() - this.#movedAt < LATEST_CLAIM) this.owner.inputFocus.takeKeyboard();
+      if (this.owner && Date.now() - this.#movedAt < LATEST_CLAIM) this.give(this.owner);
       // A few clicks tell no more than this.
       else this.movedTo(page);
     }, CLAIM_PAUSE).unref();
@@ -300,7 +300,7 @@ export class Keyboard {
         return send();
       });
       const isFocused = (await answer) === true;
-      if (this.owner) this.handTo(this.owner);
+      if (this.owner) await this.give(this.owner);
       return isFocused;
     });
   }
@@ -340,6 +340,12 @@ export class Keyboard {
       );
       if (sent) return sent;
     }
+  }
+
+  /** As soon as the page answers, unless the keyboard is elsewhere by then. */
+  async give(page: Page): Promise<void> {
+    await page.inputFocus.answers();
+    if (this.owner === page) this.handTo(page);
   }
 
   /** A press of the person that it crosses has it taken once more. */

@@ -23,6 +23,7 @@ export class PageFocus {
   /** How often the page was told that the keyboard is about to be lent. */
   #expected = 0;
   #noticing: NodeJS.Timeout | undefined;
+  #hangs = false;
 
   constructor(page: Page, frames: Frames, entrance: KeyEntrance, isUnseen: () => boolean) {
     this.#page = page;
@@ -92,6 +93,8 @@ export class PageFocus {
 
   /** Chromium gives the keyboard to a page as it hands it a press; without a button the page itself sees nothing. */
   takeKeyboard(): Promise<unknown> {
+    // Chromium would hold back all that the person does with the mouse until the page has answered.
+    if (this.#hangs) return Promise.resolve();
     // Beside the page, where Chromium need not ask it what lies there.
     const press = { type: 'mousePressed' as const, x: -1, y: -1, button: 'none' as const };
     return this.#page
@@ -102,6 +105,11 @@ export class PageFocus {
         return taken;
       })
       .catch(() => {});
+  }
+
+  /** Resolves once it is known whether the page can take the keyboard. One that hangs takes it when it goes on. */
+  async answers(): Promise<void> {
+    await this.#is((session) => evaluate(session, 'true'));
   }
 
   /** Not what it only believes. */
@@ -149,10 +157,20 @@ export class PageFocus {
 
   /** False as well for a page that hangs. */
   #is(question: (session: ProtocolSession) => Promise<unknown>): Promise<boolean> {
-    const answer = this.#page.ask(question).then(
-      (value) => value === true,
-      () => false,
-    );
-    return Promise.race([answer, new Promise<false>((resolve) => setTimeout(resolve, LIMIT, false))]);
+    const answered = (value: unknown) => {
+      clearTimeout(limit);
+      const hung = this.#hangs;
+      this.#hangs = false;
+      if (hung && this.#page.isFocused()) this.takeKeyboard();
+      return value === true;
+    };
+    let limit: NodeJS.Timeout | undefined;
+    const late = new Promise<false>((resolve) => {
+      limit = setTimeout(() => {
+        this.#hangs = true;
+        resolve(false);
+      }, LIMIT);
+    });
+    return Promise.race([this.#page.ask(question).then(answered, answered), late]);
   }
 }

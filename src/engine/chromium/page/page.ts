@@ -649,15 +649,15 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
 
   focus(): void {
     const { host, keyboard } = this.#browser;
-    keyboard.handTo(this);
     keyboard.movedTo(this);
+    keyboard.give(this);
     // Chromium gives nothing to a page that is only about to be shown.
-    const handAgain = () => {
-      if (this.isFocused()) keyboard.handTo(this);
-    };
-    host.ask('drawn').then(handAgain, () => {
-      // The window has gone.
-    });
+    host.ask('drawn').then(
+      () => keyboard.give(this),
+      () => {
+        // The window has gone.
+      },
+    );
   }
 
   isFocused(): boolean {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import type { ServerResponse } from 'node:http';
 import { mock, test } from 'node:test';
 import { Host } from '../../../../src/engine/chromium/host/host.js';
 import type { Page } from '../../../../src/engine/chromium/page/page.js';
@@ -7,7 +8,7 @@ import { evaluateApart } from '../../../../src/engine/chromium/protocol/page-scr
 import type { WebContents } from '../../../../src/engine/contract.js';
 import { missing, startDisplay } from '../../../harness/display.js';
 import { addView, load, startEngine } from '../../../harness/engine.js';
-import { originOf } from '../../../harness/person.js';
+import { originOf, sitDownAt } from '../../../harness/person.js';
 import { startSite } from '../../../harness/site.js';
 import { until } from '../../../harness/until.js';
 
@@ -141,6 +142,58 @@ test('letters follow the click before them, also when Chromium takes its time wi
     type('r');
     await shows('cdnor,efgpq,hi,,jklm ab,,,,');
   } finally {
+    await engine.stop();
+    await site.close();
+    await display.stop();
+  }
+});
+
+test('the mouse goes on while the page hangs that gets the keyboard', { skip }, async () => {
+  const display = await startDisplay({ windowManager: true });
+  let hold: (response: ServerResponse) => void;
+  const held = new Promise<ServerResponse>((resolve) => {
+    hold = resolve;
+  });
+  const site = await startSite({
+    '/': `<style>body { margin: 0 } button { width: 200px; height: 100px }</style><button onclick="clicks += 1">Count</button>
+      <script>clicks = 0</script>`,
+    '/hanging': `<style>body { margin: 0 } button { width: 200px; height: 100px }</style><button>Hang</button><script>
+      document.querySelector('button').onclick = () => {
+        const request = new XMLHttpRequest();
+        request.open('GET', '/held', false);
+        request.send();
+      };
+    </script>`,
+    '/held': (_request, response) => hold(response),
+  });
+  const engine = await startEngine({ display: display.name });
+  const window = new engine.BrowserWindow({ show: true, width: 800, height: 600 });
+  const own = window.webContents;
+  const { page, view } = addView(engine, window, [300, 0, 300, 300]);
+  // Chromium asks the pages themselves what lies under the pointer once one is clipped.
+  view.setBorderRadius?.(10);
+  await load(own, site.url('/'));
+  await load(page, site.url('/hanging'));
+  await engine.test.picture(window);
+  const person = await sitDownAt(window);
+  const click = async (x: number) => {
+    await person.move(x, 50);
+    await person.button(true);
+    await person.button(false);
+  };
+  try {
+    await click(350);
+    const answer = await held;
+    page.focus();
+    for (let clicks = 1; clicks < 4; clicks++) {
+      await click(50);
+      await until(`click ${clicks}`, async () => (await own.executeJavaScript('clicks')) === clicks);
+      page.focus();
+    }
+    answer.end();
+    await until('the keyboard to be there', () => page.executeJavaScript('document.hasFocus()'));
+  } finally {
+    await person.leave();
     await engine.stop();
     await site.close();
     await display.stop();
