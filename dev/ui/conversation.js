@@ -18,7 +18,6 @@ export function conversationView(connection, sessions) {
   const form = element('form', { className: 'composer' }, field, send);
 
   const update = () => {
-    localStorage.setItem(DRAFT, field.value);
     send.disabled = connection.state !== 'connected' || !field.value.trim();
     // At once: a page or desktop that crashes has no time for it.
     localStorage.setItem(DRAFT, field.value);
