@@ -15,6 +15,7 @@ import { askAboutStray, askHook } from './partition/request-hook.js';
 import type { Requests } from './partition/requests.js';
 import { FIRST_VIEW, viewStartingAt } from './protocol/addresses.js';
 import type { Connection } from './protocol/connection.js';
+import { evaluate } from './protocol/page-script.js';
 import type { Launched } from './start/launch.js';
 
 export interface BrowserOptions {
@@ -126,7 +127,9 @@ export class Browser {
     });
     root.on('Target.targetInfoChanged', ({ targetInfo }) => this.#seen(targetInfo));
     root.on('Target.targetDestroyed', ({ targetId }) => {
-      this.pages.get(targetId)?.destroy();
+      const destroy = () => this.pages.get(targetId)?.destroy();
+      // A host page that crashes takes its views along, which is told before its own end. Nobody has closed them.
+      if (this.pages.has(targetId)) evaluate(this.host.session, '0').then(destroy, destroy);
       this.requests.removeTarget(targetId);
       for (const views of [this.#viewTargets, this.#startingViews]) {
         for (const [view, target] of views) if (target === targetId) views.delete(view);

@@ -83,12 +83,15 @@ export function createChromiumEngine(earlyEngine: EarlyEngine): Engine {
     Object.assign(versions, { chrome: launched.version });
     const seen = () => [...windows].findLast((window) => window.isVisible()) ?? [...windows].at(0);
     launched.window.onClose = () => seen()?.close();
-    launched.chromium.lost.then((how) => {
+    const fail = (how: string) => {
       if (app.hasEnded) return;
       earlyEngine.fail(`${how}; Quor can't go on without it.`);
       // Whatever still waits for one of them fails now.
       for (const page of [...started().pages.values()]) page.destroy();
-    });
+    };
+    launched.chromium.lost.then(fail);
+    // All views go with it.
+    launched.host.session.on('Inspector.targetCrashed', () => fail('The window has crashed'));
     app.becomeReady();
   };
   earlyEngine.launched.then(becomeReady);

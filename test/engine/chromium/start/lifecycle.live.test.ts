@@ -149,6 +149,17 @@ test('a killed shell or Chromium does not stand in the way of the next start', a
   assert.equal(existsSync(temporary), false);
 });
 
+test('a window whose own process crashes ends the shell, which says so', async () => {
+  const shell = start();
+  const { processes = [] } = await shell.told('open');
+  const list = execFileSync('ps', ['-ww', '-o', 'pid=,args=', '-p', processes.join()], { encoding: 'utf8' });
+  for (const [, pid] of list.matchAll(/^ *(\d+) .*--type=renderer/gm)) process.kill(Number(pid), 'SIGKILL');
+  const { code, said } = await shell.ended;
+  assert.match(said, /^The window has crashed; Quor can't go on without it\.$/m);
+  assert.equal(code, 1);
+  await nothingIsLeft(processes);
+});
+
 test('a Chromium that can not be used is told in one sentence', async () => {
   const fake = join(userData, 'chromium');
   const answer = (product: string) =>
