@@ -44,6 +44,11 @@ export class PageFocus {
     return this.#frames.hasForeign;
   }
 
+  /** In milliseconds. Who has waited once knows. */
+  get #patience(): number {
+    return this.#hangs ? 0 : LIMIT;
+  }
+
   get isActing(): boolean {
     return this.#acting !== null;
   }
@@ -63,7 +68,7 @@ export class PageFocus {
     this.#lending += 1;
     this.#unaware ??= this.#see(true);
     // A page that hangs notices nothing.
-    await Promise.race([this.#unaware, new Promise((resolve) => setTimeout(resolve, LIMIT))]);
+    await Promise.race([this.#unaware, new Promise((resolve) => setTimeout(resolve, this.#patience))]);
     try {
       return await lend();
     } finally {
@@ -169,7 +174,7 @@ export class PageFocus {
       limit = setTimeout(() => {
         this.#hangs = true;
         resolve(false);
-      }, LIMIT);
+      }, this.#patience);
     });
     return Promise.race([this.#page.ask(question).then(answered, answered), late]);
   }
