@@ -28,8 +28,8 @@ after(async () => {
   await removeProfile(folder);
 });
 
-async function start(): Promise<void> {
-  shell = await startShell({ home: join(folder, 'home'), userData: join(folder, 'user-data') });
+async function start(env: Record<string, string> = {}): Promise<void> {
+  shell = await startShell({ home: join(folder, 'home'), userData: join(folder, 'user-data'), env });
   await shell.ui.evaluate(`quorDesktop.windowControls.setProfile('workspace')`);
   await shell.ui.evaluate('void location.reload()');
   await click('[data-view=Browser]');
@@ -165,5 +165,13 @@ test('sessions, tabs and logins are there after a restart, until they are delete
   await click('dialog button[value=act]');
   await until('one is left', () => shell.ui.evaluate(`document.querySelectorAll('article').length === 1`));
   await click('article button');
+  await sees('/second [/third] /third');
+
+  // The tabs that are too many are offered like closed ones.
+  assert.equal(await shell.stop(), 0);
+  await start({ ELECTRON_BROWSER_MAX_TABS: '1' });
+  await sees('[/second] /second');
+  await click('[aria-label="New tab"]');
+  await click('.start button');
   await sees('/second [/third] /third');
 });

@@ -93,7 +93,8 @@ export class Sessions extends EventTarget {
   }
 
   #showTabs(session, { tabs, active, interventionPending }) {
-    const gone = session.tabs.filter(({ tabId }) => tabId && !tabs.some((tab) => tab.tabId === tabId));
+    // Of many tabs of the last time the desktop brings back only the first ones.
+    const gone = session.tabs.filter(({ tabId }) => !tabs.some((tab) => tab.tabId === tabId));
     const isOpen = ({ url }) => !url || url === BLANK || tabs.some((tab) => tab.url === url);
     const closed = [...gone, ...session.closed].filter((tab) => !isOpen(tab));
     // A load that is stopped has already cost the page its icon.
