@@ -72,23 +72,17 @@ export class Browser {
     this.requests = launched.requests;
     this.guarded = launched.guarded;
     this.strayGuarded = launched.strayGuarded;
-    const decide = askHook({
-      pages: this.pages,
-      partition: options.partition,
-      beforeUpload: (targetId, isForm) => {
-        this.popups.begin(targetId);
-        this.requests.stopPausing(targetId, isForm);
-      },
-    });
-    const decideStray = askAboutStray(this.requests.frames);
-    launched.gate.decide = (request, answer) => {
-      this.comingDownloads.requested(request.url);
-      decide(request, answer);
-    };
-    launched.strays.decide = (request, answer) => {
-      this.comingDownloads.requested(request.url);
-      decideStray(request, answer);
-    };
+    launched.gate.decide = this.#noting(
+      askHook({
+        pages: this.pages,
+        partition: options.partition,
+        beforeUpload: (targetId, isForm) => {
+          this.popups.begin(targetId);
+          this.requests.stopPausing(targetId, isForm);
+        },
+      }),
+    );
+    launched.strays.decide = this.#noting(askAboutStray(this.requests.frames));
     this.#viewTargets = launched.viewTargets;
     this.keyboard = new Keyboard(this, launched.server);
     this.popups = new Popups(this, launched.server);
@@ -109,6 +103,14 @@ export class Browser {
     if (known) link.attach(known);
     else this.#newViews.set(view, link);
     if (!known && starting) link.meet(starting);
+  }
+
+  /** Decides about requests, and notes which downloads are among them. */
+  #noting<Request extends { url: string }, Answer>(decide: (request: Request, answer: Answer) => void) {
+    return (request: Request, answer: Answer): void => {
+      this.comingDownloads.requested(request.url);
+      decide(request, answer);
+    };
   }
 
   #follow(): void {

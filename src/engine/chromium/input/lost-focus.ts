@@ -53,7 +53,7 @@ export class LostFocus {
     this.missed();
   }
 
-  /** A key has gone to the host page that was for another. */
+  /** The keyboard has turned out to be with nobody. */
   missed(): void {
     this.#isLost = true;
     void this.regain();

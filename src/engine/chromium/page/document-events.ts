@@ -49,5 +49,9 @@ export function sendHeadersAtFirst(session: ProtocolSession, headers: Protocol.N
   if (!Object.keys(headers).length) return;
   session.post('Network.enable', SIZES);
   session.post('Network.setExtraHTTPHeaders', { headers });
-  session.on('Page.frameStoppedLoading', () => session.post('Network.disable'));
+  let isOn = true;
+  session.on('Page.frameStoppedLoading', () => {
+    if (isOn) session.post('Network.disable');
+    isOn = false;
+  });
 }
