@@ -72,7 +72,14 @@ export class Popups {
     session.post('Fetch.enable', {});
     const page = (requests.frames.get(openerFrameId) ?? requests.frames.get(openerId!))?.page;
     const opener = page?.frames.sessionOf(openerFrameId);
-    const filled = (opener && this.#letGoOn(opener))?.then(
+    // Frames that the opener puts into it are to be followed from their start.
+    const followed = connection.root.send('Target.attachToTarget', { targetId, flatten: true }).then(
+      (own) => void requests.attached(connection.session(own.sessionId), target),
+      () => {
+        // It has gone already.
+      },
+    );
+    const filled = (opener && followed.then(() => this.#letGoOn(opener)))?.then(
       () => page && this.#opening.delete(page),
       () => {
         // The frame has gone.
@@ -86,12 +93,6 @@ export class Popups {
       connection.root.post('Target.detachFromTarget', { sessionId });
     };
     this.#starts.set(targetId, { begin, filled: Promise.resolve(filled) });
-    connection.root.send('Target.attachToTarget', { targetId, flatten: true }).then(
-      (own) => requests.attached(connection.session(own.sessionId), target),
-      () => {
-        // It has gone already.
-      },
-    );
   }
 
   /**

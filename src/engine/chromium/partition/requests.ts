@@ -62,6 +62,8 @@ interface ViewSession {
    * the host page never hears, so all is paused.
    */
   isFillable: boolean;
+  /** Whether frames of other sites have been found in such a popup. */
+  hasFrames: boolean;
   /** What has been paused of such a popup. */
   held: PausedRequest[];
 }
@@ -75,6 +77,7 @@ export class Requests {
   readonly workers: Workers;
   /** A new view begins, and is about to get a document of its own unless `isReady`. */
   onStart = (_view: number, _targetId: string, _isReady: boolean) => {};
+  readonly #connection: Connection;
   readonly #files = new FileRequests(this.frames);
   readonly #released: ReleasedRequests;
   /** New views and popups whose process crashed before they began. */
@@ -85,6 +88,7 @@ export class Requests {
   readonly #views = new Map<string, ViewSession>();
 
   constructor(connection: Connection) {
+    this.#connection = connection;
     this.workers = new Workers(connection, this.frames, (request) => this.#decide(request));
     this.#released = new ReleasedRequests(connection, (request) => this.#decideReleased(request));
     const { root } = connection;
@@ -124,6 +128,7 @@ export class Requests {
       showsFiles: opener?.showsFiles ?? false,
       isAddedTo: false,
       isFillable: target.canAccessOpener,
+      hasFrames: false,
       held: [],
     };
     this.#views.set(targetId, view);
@@ -133,7 +138,31 @@ export class Requests {
       else this.#paused(paused, view);
     });
     this.#follow(view);
+    if (view.isFillable) this.#followFrames(session, view);
     return session;
+  }
+
+  /**
+   * By the time the page's own session asks for its frames, some can be on their way already. Those would not wait at their
+   * start until their requests are paused.
+   */
+  #followFrames(session: ProtocolSession, view: ViewSession): void {
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const frame = this.#connection.session(sessionId);
+      if (view.isFillable) {
+        view.hasFrames = true;
+        frame.on('Fetch.requestPaused', (event) => this.#decideOnceKnown(new PausedRequest(event, frame)));
+        frame.post('Fetch.enable', {});
+        this.#followFrames(frame, view);
+      }
+      frame.post('Runtime.runIfWaitingForDebugger');
+    });
+    session.post('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    });
   }
 
   #follow({ session, isStarting, showsFiles, isAddedTo, isFillable }: ViewSession): void {
@@ -162,6 +191,9 @@ export class Requests {
     view.isFillable = false;
     view.held = [];
     this.#follow(view);
+    // What has been paused of frames would go on.
+    if (!view.hasFrames)
+      view.session.post('Target.setAutoAttach', { autoAttach: false, waitForDebuggerOnStart: false, flatten: true });
   }
 
   /** Call it before Chromium is told to end a view or a popup: what is paused by then would go on. */
@@ -184,9 +216,9 @@ export class Requests {
    */
   frameFound(session: ProtocolSession, pageId: string): void {
     const view = this.#views.get(pageId);
-    if (!view?.showsFiles && !view?.isFillable) return;
+    if (!view?.showsFiles) return;
     session.on('Fetch.requestPaused', (event) => this.#decideOnceKnown(new PausedRequest(event, session)));
-    session.post('Fetch.enable', { patterns: [view.isFillable ? {} : LOCAL_FILES] });
+    session.post('Fetch.enable', { patterns: [LOCAL_FILES] });
   }
 
   /** Whether the view's next document is asked for with something that Chromium can't be told before. */

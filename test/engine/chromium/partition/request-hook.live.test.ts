@@ -28,6 +28,8 @@ before(async () => {
     '/framed-script': frame('b', '/service-script'),
     // Each of them has to wait until it is in its frame.
     '/popup-frame': `<script>open(); open().document.write('<iframe src="/fetching"></iframe>')</script>`,
+    '/popup-foreign': `<script>open(); open().document.write(
+      '<iframe src="http://b.localhost:' + location.port + '/fetching"></iframe>')</script>`,
     // Chromium now and then never begins a worker of a window that is this new.
     '/popup-worker': `<script>const popup = open(), begin = () => new popup.Worker('/worker.js');
       begin(); setInterval(begin, 1000);</script>`,
@@ -84,7 +86,7 @@ async function checkAsked(): Promise<void> {
     callback({ cancel });
     if (cancel) asked();
   });
-  const popups = ['/popup-frame', '/popup-worker', '/popup-apart'];
+  const popups = ['/popup-frame', '/popup-foreign', '/popup-worker', '/popup-apart'];
   const workers = ['/shared-worker', '/service-worker', '/service-script', '/framed-script'];
   for (const path of ['/frames', ...workers, ...popups]) {
     const page = openPage('asked');
