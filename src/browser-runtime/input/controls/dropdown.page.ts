@@ -164,7 +164,7 @@ export async function quorInspectDropdownAfterOpen(element: Element, limitMs: nu
     const opened = quorInspectDropdown(element, others);
     return opened.ok ? opened : null;
   });
-  quorDropdownClose(element);
+  quorDropdownClose(element, others);
   return found ?? inspection;
 }
 
@@ -230,20 +230,25 @@ export async function quorSelectDropdownOptionWithRetry(
   }
   // What the page makes of the choice comes before the look at whether its list is still open.
   await Promise.resolve();
-  quorDropdownClose(element);
+  quorDropdownClose(element, others);
   const choice = tries.at(-1)!;
   return choice.ok ? { ...choice, type: 'custom-dropdown', retried: tries.length > 1 } : choice;
 }
 
 /** Only while the list is open: the key would close what lies around it. */
-export function quorDropdownClose(element: Element): void {
+export function quorDropdownClose(element: Element, others: Element[] = []): void {
   const expanded = element.getAttribute('aria-expanded');
-  const found = quorFindDropdown(element);
+  const found = quorFindDropdown(element, others);
   const isShown = found?.source !== 'own-items' && found?.items.some((item) => item.getClientRects().length);
   const view = element.ownerDocument.defaultView as (Window & typeof globalThis) | null;
   if (!view || expanded === 'false' || (expanded !== 'true' && !isShown)) return;
+  // A list that lies elsewhere in the page and has taken the focus hears no key of its trigger.
+  const focused = (found?.items[0]?.getRootNode() as Document | ShadowRoot | undefined)?.activeElement;
+  const isInList = focused && !focused.contains(element) && found?.items.some((item) => focused.contains(item));
   const key = { key: 'Escape', code: 'Escape', keyCode: 27, bubbles: true, cancelable: true, composed: true, view };
-  for (const type of ['keydown', 'keyup']) element.dispatchEvent(new view.KeyboardEvent(type, key));
+  for (const type of ['keydown', 'keyup']) {
+    (isInList ? focused : element).dispatchEvent(new view.KeyboardEvent(type, key));
+  }
 }
 
 /** Chooses in one of the browser's own lists, as if it had been opened. */

@@ -45,12 +45,12 @@ const LISTS = `<title>Lists</title><div id="host"></div><script>
       document.body.insertAdjacentHTML('beforeend', '<ul id="sizes" role="listbox"><li role="option" data-value="s">Small</li>' +
         '<li role="option" aria-disabled="true">Huge</li><li role="option" data-value="l">Large</li></ul>');
       sizes.onclick = ({ target }) => { size.textContent = target.textContent; close(); };
+      sizes.onkeydown = ({ key }) => { if (key === 'Escape') close(); };
+      sizes.tabIndex = -1;
+      sizes.focus();
     }, 100);
   };
-  named('Size').parentElement.onkeydown = ({ key }) => {
-    if (key !== 'Escape') return;
-    if (size.getAttribute('aria-expanded') === 'true') close(); else size.parentElement.remove();
-  };
+  size.parentElement.onkeydown = ({ key }) => { if (key === 'Escape') size.parentElement.remove(); };
   named('Days').onclick = ({ target }) => {
     target.setAttribute('aria-selected', String(target.getAttribute('aria-selected') !== 'true'));
   };
