@@ -71,8 +71,3 @@ export const MODIFIER_BITS: ReadonlyMap<string, number> = new Map([
 
 /** Named keys are pressed; a name of a single character is typed. */
 export const SPECIAL_KEYS: ReadonlySet<string> = new Set([...KEY_INFO.keys()].filter((name) => name.length > 1));
-
-/** What Shift makes of a key, and the key. */
-export const SHIFTED_CHARACTERS: ReadonlyMap<string, string> = new Map(
-  [...'~!@#$%^&*()_+{}|:"<>?'].map((character, at) => [character, "`1234567890-=[]\\;',./"[at]!]),
-);

@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { withoutShift } from '../../base/shifted-keys.js';
 import { textOf } from '../../base/text.js';
 import type { DebuggerClient } from '../cdp/debugger-client.js';
-import { ALIASES, KEY_INFO, MODIFIER_BITS, SHIFTED_CHARACTERS, SPECIAL_KEYS } from './key-table.js';
+import { ALIASES, KEY_INFO, MODIFIER_BITS, SPECIAL_KEYS } from './key-table.js';
 
 /** What sends the keys of a tab. */
 export type KeyClient = Pick<DebuggerClient, 'send'>;
@@ -92,8 +93,7 @@ function normalizeKey(key: string): string {
 
 /** On a US keyboard. A character that it doesn't have gets a key of its own. */
 export function keyInfoForChar(char: string): CharKeyInfo {
-  const isCapital = /^[A-Z]$/.test(char);
-  const key = isCapital ? char.toLowerCase() : (SHIFTED_CHARACTERS.get(char) ?? char);
+  const key = withoutShift(char);
   const modifiers = key === char ? 0 : MODIFIER_BITS.get('Shift')!;
   const isOnKeyboard = /^[a-z\d]$/.test(key) || KEY_INFO.has(key);
   if (!isOnKeyboard) return { key, code: `Key${key}`, modifiers, windowsVirtualKeyCode: 0 };

@@ -206,6 +206,13 @@ test('keys go to what has the focus', async () => {
   assert.equal(await read('keys', 'byId("area").value'), 'all new');
 });
 
+test('a page that writes by the keys that it hears gets what Shift makes of them', async () => {
+  await open('shifted', '/fields');
+  await read('shifted', 'keys = []; onkeydown = ({ key }) => { keys.push(key) }; 1');
+  for (const keys of ['Ab2?', 'Control+Shift+z']) await agent.run('sendKeys', 'shifted', { keys });
+  assert.deepEqual(await read('shifted', 'keys'), ['A', 'b', '2', '?', 'Control', 'Shift', 'Z']);
+});
+
 test('a form is filled until its page changes', async () => {
   const { indexOf, token } = await open('form', '/form');
   const numbers = Array.from({ length: 30 }, (_, at) => at + 1);

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { quorDeepActiveElementInfo } from '../../../base/active-element.page.js';
 import { insertAtFocus } from '../../../base/insert-text.page.js';
+import { withShift } from '../../../base/shifted-keys.js';
 import type { Browser } from '../browser.js';
 import type { Page } from '../page/page.js';
 import { nextFrameDrawn } from '../page/painting.page.js';
@@ -13,6 +14,8 @@ import { LostFocus } from './lost-focus.js';
 
 const KEYS = new Set(['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']);
 const POINTERS = new Set(['Input.dispatchMouseEvent', 'Input.dispatchTouchEvent', 'Input.dispatchDragEvent']);
+/** Among the modifiers of a key event. */
+const SHIFT = 8;
 const MOST_TRIES = 3;
 /** In milliseconds, from a Tab into a frame of another site to the news of it. */
 const LATEST_FOCUS = 100;
@@ -179,17 +182,15 @@ export class PageInput {
 
   /** `frame` is that of another site which gets the key, null when it lies in the page's own process. */
   #press(way: ProtocolSession, method: string, params: Params, frame: ProtocolSession | null): Sent {
-    // Only after a raw one does Chromium withhold the character that the page has refused.
-    const isBare = params.type === 'keyDown' && !params.text;
-    const command = isBare ? { ...params, type: 'rawKeyDown' } : params;
+    const command = asFromKeyboard(params);
     const answer = this.#sendTo(way, method, command).catch((error) => {
       // The key has led to another document.
       if (way.ended) return {};
       throw error;
     });
-    const isRelease = params.type === 'keyUp';
-    if (!isRelease && params.type !== 'keyDown' && params.type !== 'rawKeyDown') return { answer };
-    const key = String(params.key ?? '');
+    const isRelease = command.type === 'keyUp';
+    if (!isRelease && command.type !== 'keyDown' && command.type !== 'rawKeyDown') return { answer };
+    const key = String(command.key ?? '');
     // Nobody is interested in releases in other documents.
     const heard = () => (isRelease && !this.isNewDocument ? Promise.resolve() : this.#hearAll(frame));
     this.keys.sent({ key, isRelease }, answer, heard);
@@ -232,6 +233,17 @@ export class PageInput {
     if (endsPress(params)) answer.then(release, release);
     return { answer };
   }
+}
+
+function asFromKeyboard(params: Params): Params {
+  const { type, text, key, modifiers } = params;
+  return {
+    ...params,
+    // Only after a raw one does Chromium withhold the character that the page has refused.
+    ...(type === 'keyDown' && !text && { type: 'rawKeyDown' }),
+    // Pages that write by the key would else write "a" for "A".
+    ...(typeof key === 'string' && Number(modifiers) & SHIFT && { key: withShift(key) }),
+  };
 }
 
 function isPress({ type }: Params): boolean {
