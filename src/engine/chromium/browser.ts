@@ -105,6 +105,17 @@ export class Browser {
     if (!known && starting) link.meet(starting);
   }
 
+  /**
+   * The number under which a view's next frame begins. Chromium can still tell of the target of the one before, which goes
+   * with it.
+   */
+  renumber(link: ViewLink): number {
+    for (const [view, waiting] of this.#newViews) if (waiting === link) this.#newViews.delete(view);
+    const view = this.nextId();
+    this.onViewTarget(view, link);
+    return view;
+  }
+
   /** Decides about requests, and notes which downloads are among them. */
   #noting<Request extends { url: string }, Answer>(decide: (request: Request, answer: Answer) => void) {
     return (request: Request, answer: Answer): void => {

@@ -356,7 +356,8 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     const { host } = this.#browser;
     host.removeView(this.id);
     const owner = { report: (report: HostReport) => this.#hear(report) };
-    host.createView(this.id, this.partition.name, this.surface.style, startAddress(this.id, null, true), owner);
+    const start = startAddress(this.#browser.renumber(this.#link), null, true);
+    host.createView(this.id, this.partition.name, this.surface.style, start, owner);
   }
 
   revive(): void {

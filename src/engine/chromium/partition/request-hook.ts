@@ -1,14 +1,7 @@
 import type { ResourceType } from '../../contract.js';
 import type { HeldRequest, Verdict } from '../host/request-gate.page.js';
 import type { StrayRequest } from '../host/stray-gate.page.js';
-import {
-  askedSocket,
-  isFailing,
-  isForMailProgram,
-  isInnerFile,
-  isStart,
-  viewStartingAt,
-} from '../protocol/addresses.js';
+import { askedSocket, isFailing, isForMailProgram, isInnerFile, isStart } from '../protocol/addresses.js';
 import type { KnownFrames, RequestingPage } from './known-frames.js';
 import { askPartitions, type Partition } from './partition.js';
 
@@ -40,7 +33,7 @@ export function askHook({ pages, partition, beforeUpload }: RequestHookParts) {
     // Those for local files are paused later on, and decided there. None takes a body.
     else if (isInnerFile(url)) answer(hasBody ? 'refuse' : 'go');
     // Its own first document can lead back there until that is out of its history.
-    else if (isMainFrame && viewStartingAt(url) === view) answer(page ? 'refuse' : 'go');
+    else if (isMainFrame && isStart(url)) answer(page ? 'refuse' : 'go');
     else {
       partition(name).beforeRequest({ url, resourceType: typeOf(type) }, (isCancelled) => {
         if (hasBody && page) beforeUpload(page.targetId, type.endsWith('_frame'));
