@@ -213,6 +213,18 @@ test('a page that writes by the keys that it hears gets what Shift makes of them
   assert.deepEqual(await read('shifted', 'keys'), ['A', 'b', '2', '?', 'Control', 'Shift', 'Z']);
 });
 
+test('a page has heard what keys select before the next key comes', async () => {
+  const { indexOf } = await open('selected', '/fields');
+  await agent.run('focus', 'selected', { index: indexOf('editor') });
+  await read(
+    'selected',
+    `document.onselectionchange = () => { selected = String(getSelection()); };
+      onkeydown = ({ key }) => { if (key === 'Delete') deleted = selected; }; 1`,
+  );
+  await agent.run('sendKeys', 'selected', { keys: ['Control+a', 'Delete'] });
+  assert.equal(await read('selected', 'deleted'), 'old words');
+});
+
 test('a form is filled until its page changes', async () => {
   const { indexOf, token } = await open('form', '/form');
   const numbers = Array.from({ length: 30 }, (_, at) => at + 1);

@@ -19,6 +19,8 @@ const SHIFT = 8;
 const MOST_TRIES = 3;
 /** In milliseconds, from a Tab into a frame of another site to the news of it. */
 const LATEST_FOCUS = 100;
+/** In milliseconds. A page that is not shown may draw none. */
+const LATEST_SELECTION = 100;
 /** In milliseconds. A page that hangs draws none. */
 const LATEST_PICTURE = 1000;
 
@@ -142,7 +144,9 @@ export class PageInput {
     if (isKey) this.#keysDone = Promise.allSettled([this.#keysDone, answer]);
     else this.#pointerDone = Promise.allSettled([this.#pointerDone, answer]);
     const result = await answer;
-    if (params.type === 'mouseWheel') await scrolled(session);
+    // With the next picture a page learns where it stands, and what is selected in it.
+    if (params.type === 'mouseWheel') await drawn(session, LATEST_PICTURE);
+    if (selects(params)) await drawn(session, LATEST_SELECTION);
     return result;
   }
 
@@ -246,14 +250,19 @@ function asFromKeyboard(params: Params): Params {
   };
 }
 
+/** Whether the key can select text. Editors that keep a selection of their own would let the next key act on the old one. */
+function selects({ type, key, modifiers }: Params): boolean {
+  const isDown = type === 'keyDown' || type === 'rawKeyDown';
+  return isDown && Boolean(modifiers) && (modifiers !== SHIFT || String(key).length > 1);
+}
+
 function isPress({ type }: Params): boolean {
   return type === 'mousePressed' || type === 'touchStart';
 }
 
-/** The page itself learns where it stands with the next picture. */
-async function scrolled(session: ProtocolSession): Promise<void> {
-  const drawn = evaluate(session, callText(nextFrameDrawn)).catch(() => {});
-  await Promise.race([drawn, sleep(LATEST_PICTURE, undefined, { ref: false })]);
+async function drawn(session: ProtocolSession, limitMs: number): Promise<void> {
+  const next = evaluate(session, callText(nextFrameDrawn)).catch(() => {});
+  await Promise.race([next, sleep(limitMs, undefined, { ref: false })]);
 }
 
 /** Always follows a press, or the page would wait for it. */
