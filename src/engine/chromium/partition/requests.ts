@@ -199,7 +199,7 @@ export class Requests {
   /** Call it before Chromium is told to end a view or a popup: what is paused by then would go on. */
   refuseAll(targetId: string): void {
     this.#ending.add(targetId);
-    for (const paused of this.#views.get(targetId)?.held.splice(0) ?? []) paused.fail('Aborted');
+    for (const paused of this.#views.get(targetId)?.held.splice(0) ?? []) if (!paused.isSettled) paused.fail('Aborted');
   }
 
   /** The view is about to show a local file, and what that leads to is answered from now on. */
