@@ -213,6 +213,14 @@ test('a page that writes by the keys that it hears gets what Shift makes of them
   assert.deepEqual(await read('shifted', 'keys'), ['A', 'b', '2', '?', 'Control', 'Shift', 'Z']);
 });
 
+test('keys reach the page that stands for one that could not be loaded', async () => {
+  await agent.run('newTab', 'failed', { url: 'http://a.localhost:1/' });
+  await agent.run('settle', 'failed');
+  await read('failed', 'onkeydown = ({ key }) => { heard = key }; 1');
+  await agent.run('sendKeys', 'failed', { keys: 'Escape' });
+  assert.equal(await read('failed', 'heard'), 'Escape');
+});
+
 test('a page has heard what keys select before the next key comes', async () => {
   const { indexOf } = await open('selected', '/fields');
   await agent.run('focus', 'selected', { index: indexOf('editor') });

@@ -1,5 +1,7 @@
-/** Puts a frame into the page that is neither seen nor counted among its frames. */
-export function addHiddenFrame(id: string): HTMLIFrameElement {
+/** Puts a frame into the page that is neither seen nor counted among its frames. Null where there can be none. */
+export function addHiddenFrame(id: string): HTMLIFrameElement | null {
+  // Chromium ends the process of an error page that loads anything else.
+  if (location.protocol === 'chrome-error:') return null;
   // An earlier attempt may have left one.
   document.getElementById(id)?.remove();
   const make = (tag: string) => document.createElementNS('http://www.w3.org/1999/xhtml', tag) as HTMLElement;

@@ -73,7 +73,7 @@ export class KeyEntrance {
     if (this.#frames.has(frameId)) this.#breakOffLoad();
   }
 
-  /** One for each document; null when the hidden frame gets no process of its own. Rejects when it doesn't last. */
+  /** One for each document; null when there is no hidden frame with a process of its own. Rejects when it doesn't last. */
   open(): Promise<ProtocolSession | null> {
     if (this.opened) return this.opened;
     this.#reached = null;
@@ -112,9 +112,10 @@ export class KeyEntrance {
       });
       if (!this.#page.hasDocument) throw new ProtocolError('The document has crashed');
       const expression = `${callText(addHiddenFrame, KEYS_HOLDER_ID)} //# sourceURL=${SOURCE}`;
-      return (await session.send('Runtime.evaluate', { expression, contextId })).result.objectId!;
+      return (await session.send('Runtime.evaluate', { expression, contextId })).result.objectId;
     });
     const [{ status }, objectId] = await Promise.all([policies, added]);
+    if (!objectId) return null;
     const call = async (script: (this: HTMLIFrameElement, address: string) => unknown, address = '') => {
       const { exceptionDetails } = await this.#page.ask((session) =>
         session.send('Runtime.callFunctionOn', {
