@@ -135,7 +135,7 @@ export function findPageElements({ selector, attributes, maxResults, includeText
         tag: element.tagName.toLowerCase(),
         ...(includeText && { text: cut((element.textContent ?? '').trim(), 300) }),
         ...(attributes.length && { attrs: Object.fromEntries(attrs.map(([name, value]) => [name, cut(value, 500)])) }),
-        children_count: element.children.length,
+        children_count: element.childElementCount,
       };
     });
     return { elements, total: found.length, showing: elements.length };

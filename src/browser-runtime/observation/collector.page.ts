@@ -215,7 +215,8 @@ export function collectPageElements(
     const steps: string[] = [];
     for (let at: Element | null = element; at && at !== document.documentElement; at = parentOf(at)) {
       const current = at;
-      const twins = [...(parentOf(current)?.children ?? [])].filter(({ tagName }) => tagName === current.tagName);
+      // A form's `children` can be its field of that name.
+      const twins = [...(parentOf(current)?.childNodes ?? [])].filter(({ nodeName }) => nodeName === current.nodeName);
       steps.unshift(tagOf(current) + (twins.length > 1 ? `:nth-of-type(${twins.indexOf(current) + 1})` : ''));
     }
     return steps.join(' > ') || tag;

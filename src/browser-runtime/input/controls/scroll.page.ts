@@ -78,10 +78,12 @@ export function scrollToPageText(query: string, findScroller: typeof scrollerOf)
   const unread = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'NOSCRIPT']);
 
   /** The innermost element that shows the whole text. Its markup may hold fewer spaces than one can see. */
-  const findAmong = (elements: HTMLCollection): HTMLElement | null => {
-    for (const element of elements as Iterable<HTMLElement>) {
+  const findBelow = (parent: ParentNode): HTMLElement | null => {
+    // A form's `children` can be its field of that name.
+    for (let at = parent.firstElementChild; at; at = at.nextElementSibling) {
+      const element = at as HTMLElement;
       if (unread.has(element.tagName) || !joined(element.textContent).includes(joined(query))) continue;
-      const inner = findAmong(element.children);
+      const inner = findBelow(element);
       if (inner) return inner;
       const isShown = element.checkVisibility({ visibilityProperty: true });
       if (isShown && compact(element.innerText).toLowerCase().includes(wanted)) return element;
@@ -89,7 +91,7 @@ export function scrollToPageText(query: string, findScroller: typeof scrollerOf)
     return null;
   };
   const findIn = (root: Document | ShadowRoot): HTMLElement | null => {
-    const found = findAmong(root.children);
+    const found = findBelow(root);
     if (found) return found;
     for (const element of root.querySelectorAll('*')) {
       const inner = element.shadowRoot ?? (element as HTMLIFrameElement).contentDocument;
