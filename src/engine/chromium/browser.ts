@@ -166,7 +166,7 @@ export class Browser {
     this.host.onAstray = () => this.keyboard.owner?.input.lostFocus.missed();
     root.post('Target.setDiscoverTargets', {
       discover: true,
-      filter: ['webview', 'other', 'service_worker', 'shared_worker'].map((type) => ({ type })),
+      filter: ['webview', 'page', 'other', 'service_worker', 'shared_worker'].map((type) => ({ type })),
     });
   }
 

@@ -7,6 +7,8 @@ import type { DownloadEvents, DownloadItem } from '../../contract.js';
 import type { Browser } from '../browser.js';
 import { createCancellableEvent, createEvent, TypedEmitter } from '../protocol/emitter.js';
 
+const CHROMIUM_LIST = 'chrome://downloads';
+
 type Progress = Protocol.Browser.DownloadProgressEvent;
 
 /** Chromium writes each download under a name of its own; it is moved to its place once it is whole. */
@@ -23,6 +25,13 @@ export class Downloads {
     const { root } = browser.connection;
     root.on('Browser.downloadWillBegin', (event) => this.#began(event));
     root.on('Browser.downloadProgress', (progress) => this.#items.get(progress.guid)?.progress(progress));
+    // Chromium asks before it closes a window that would end a download. Whoever stays is shown its own list of downloads,
+    // in a browser window that has no place here.
+    const endList = ({ targetInfo: { url, targetId } }: Protocol.Target.TargetInfoChangedEvent) => {
+      if (url.startsWith(CHROMIUM_LIST)) root.post('Target.closeTarget', { targetId });
+    };
+    root.on('Target.targetCreated', endList);
+    root.on('Target.targetInfoChanged', endList);
     root.post('Browser.setDownloadBehavior', {
       behavior: 'allowAndName',
       downloadPath: this.#folder,

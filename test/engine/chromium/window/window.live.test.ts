@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -241,4 +241,50 @@ test('Chromium adds no bar, menu or window of its own, also in a profile that it
     await engine.stop();
     engine = null;
   }
+});
+
+const spySkip = missing('Xvfb', 'openbox', 'xdotool', 'xprop');
+test('whoever lets a download go on instead of closing the window is back in it', { skip: spySkip }, async (t) => {
+  const display = await startDisplay({ windowManager: true });
+  const site = await startSite({
+    '/file': (_request, response) => {
+      response.writeHead(200, { 'Content-Type': 'text/csv', 'Content-Disposition': 'attachment' }).write('half');
+    },
+  });
+  const engine = await startEngine({ display: display.name });
+  t.after(async () => {
+    await engine.stop();
+    await site.close();
+    await display.stop();
+  });
+  const window = new engine.BrowserWindow({ show: false, width: 800, height: 600 });
+  await load(window.webContents, PAGE);
+  const { page } = addView(engine, window, [0, 0, 400, 300]);
+  await load(page, site.url('/'));
+  const begun = new Promise((resolve) => {
+    page.session.once('will-download', (_event, item) => {
+      item.setSavePath(join(engine.userData, 'file'));
+      item.once('updated', resolve);
+    });
+  });
+  page.executeJavaScript("location = '/file'").catch(() => {});
+  await begun;
+  window.show();
+  const spy = spawn('xprop', ['-root', '-spy', '_NET_CLIENT_LIST'], { stdio: ['ignore', 'pipe', 'inherit'] });
+  t.after(() => spy.kill());
+  const counts: number[] = [];
+  spy.stdout.setEncoding('utf8').on('data', (text: string) => {
+    for (const line of text.trim().split('\n')) counts.push(line.split(',').length);
+  });
+  execFileSync('sh', ['-c', 'xdotool search --sync --onlyvisible --classname crx_ windowfocus --sync key alt+F4']);
+  await until('the question is answered, and another window opens', () => {
+    execFileSync('xdotool', ['key', 'Return']);
+    return counts.includes(2);
+  });
+  await until(
+    'it has gone again',
+    () => counts.at(-1) === 1,
+    () => counts,
+  );
+  assert.equal(window.isDestroyed(), false);
 });
