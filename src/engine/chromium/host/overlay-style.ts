@@ -1,5 +1,7 @@
 /** The looks of what the host page draws itself: quiet, and light or dark as the desktop is. */
 export const OVERLAY_STYLE = `
+/* Else Ctrl+A in a box leaves all views painted as selected. */
+html { user-select: none }
 .quor { color-scheme: light dark; color: light-dark(#1d1d20, #ececef); font: 13px/1.45 system-ui, sans-serif;
   --paper: light-dark(#fff, #2a2a2d); --line: light-dark(#0000001f, #ffffff24); --soft: light-dark(#0000000f, #ffffff17);
   --quiet: light-dark(#6a6a70, #a2a2a8); --accent: light-dark(#2563c9, #4c8df5); user-select: none; cursor: default }

@@ -83,6 +83,21 @@ test('views are shown and clicked in their order; hidden ones are neither, but c
   clearPage.close();
 });
 
+test('views look the same after all text of a message was selected', async () => {
+  const { page } = addView(engine, window, [50, 50, 300, 200]);
+  await load(page, site.url('/red'));
+  const look = async () => colors(await engine.test.picture(window), [10, 10], [100, 100]);
+  const before = await look();
+  const options = { message: 'Sent', detail: 'All of it', buttons: ['OK'] };
+  const answer = engine.dialog.showMessageBox(window, options);
+  await until('the message is shown', async () => (await look())[0] !== before[0]);
+  await engine.test.press(window, 'Control+a');
+  await engine.test.press(window, 'Enter');
+  await answer;
+  assert.deepEqual(await look(), before);
+  page.close();
+});
+
 test('a view prints with what was typed and drawn', async () => {
   const { page } = addView(engine, window, [0, 0, 300, 200]);
   await load(page, site.url('/form'));
