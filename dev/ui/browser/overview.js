@@ -35,7 +35,7 @@ export function overview(sessions, { onOpen, onDelete }) {
     const title = element('span');
     const icon = siteIcon();
     const note = element('small');
-    const name = element('p', {}, icon, title);
+    const name = element('p', { dir: 'auto' }, icon, title);
     const open = element('button', { type: 'button', onclick: () => onOpen(session) }, picture, name, note);
     const remove = iconButton('Delete session', 'm4.5 4.5 7 7m0-7-7 7', () => onDelete(session));
     const card = {

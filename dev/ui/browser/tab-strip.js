@@ -39,7 +39,7 @@ export function tabStrip(sessions, { onClose, onRefusedClose }) {
 
   const drawTab = (tabId) => {
     const icon = siteIcon();
-    const title = element('span', { className: 'title' });
+    const title = element('span', { className: 'title', dir: 'auto' });
     const button = element('button', { type: 'button', role: 'tab' }, icon, title);
     const close = iconButton('Close tab', 'm4.5 4.5 7 7m0-7-7 7', () => closeTab(tabId));
     const tab = element('div', { className: 'tab' }, button, close);
