@@ -81,7 +81,9 @@ export function fireFrameworkEvents(find: typeof quorDeepActiveElementInfo): Fra
   const offersList = el.matches(
     '[role=combobox], [autocomplete=off i], [aria-autocomplete]:not([aria-autocomplete=none])',
   );
-  if (!offersList) {
+  // One in an item of a table or tree is there only while the item is edited, which ends then, often without its text.
+  const isInItem = el.closest('[role=gridcell], [role=treeitem], [role=option]') !== null;
+  if (!offersList && !isInItem) {
     attempt(() => fireFocus('focusout'));
     attempt(() => fireFocus('blur'));
   }

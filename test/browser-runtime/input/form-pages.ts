@@ -41,8 +41,10 @@ const BEHAVIOUR = `
   byId('cell').addEventListener('change', ({ target }) => { target.readOnly = true; });
   // It is saved then, and locked until the server has answered.
   byId('saved').addEventListener('change', ({ target }) => { target.disabled = target.value !== '7'; });
-  // When it is left without a choice, it takes the text back.
-  byId('search').addEventListener('focusout', ({ target }) => target.matches(':focus') && (target.value = ''));
+  // When they are left without a choice or the Enter key, they take the text back.
+  for (const id of ['search', 'cell']) {
+    byId(id).addEventListener('focusout', ({ target }) => target.matches(':focus') && (target.value = ''));
+  }
   byId('search').addEventListener('input', ({ target }) => {
     setTimeout(() => { byId('found').textContent = 'Found ' + target.value; }, 50);
   });`;
