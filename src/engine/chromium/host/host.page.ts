@@ -63,6 +63,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
   let onMade = (_frame: ControlledFrame, _view: number) => {};
   let onRemoved = (_view: number) => {};
 
+  const hideMenu = (event: Event) => event.preventDefault();
   const listen = (view: number, frame: ControlledFrame) => {
     for (const report of ['close', 'unresponsive', 'responsive'] as const) {
       frame.addEventListener(report, () => tell({ report, view }));
@@ -81,7 +82,7 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
     );
     frame.addEventListener('keydown', () => tell({ report: 'missed', view, input: 'key' }));
     // Chromium would open a menu of its own beside the shell's.
-    frame.contextMenus.addEventListener('show', (event) => event.preventDefault());
+    frame.contextMenus.addEventListener('show', hideMenu);
     frame.addEventListener('permissionrequest', (event) => {
       const { permission, request } = event as Event & {
         permission: string;
@@ -206,6 +207,8 @@ export function hostPage(binding: string, name: string, first: HostOrder[], glas
         covers.get(order.view)?.remove();
         covers.delete(order.view);
         onRemoved(order.view);
+        // Chromium would keep the frame for good, and go through all that it has kept at each event of another.
+        frame.contextMenus.removeEventListener('show', hideMenu);
         frame.remove();
       } else {
         (frame as unknown as Record<string, (...args: unknown[]) => unknown>)[order.method]!(...order.args);

@@ -86,7 +86,8 @@ export function requestGate(binding: string, host: string, failing: string, list
   const isUpload = (method: string) => method !== 'GET' && method !== 'HEAD';
 
   const watch = (frame: ControlledFrame, view: number) => {
-    const { partition } = frame;
+    // No listener may hold on to the frame itself: at each event of a view Chromium goes through all frames that it keeps.
+    const { partition, request } = frame;
     const beforeRequest = ({ requestId, url, type, method }: Told, answer: Answer) => {
       const isDecided = decided.get(requestId) === withoutFragment(url);
       decided.delete(requestId);
@@ -119,7 +120,7 @@ export function requestGate(binding: string, host: string, failing: string, list
     };
     const listen = (event: string, options: object, callback: (told: Told, answer: Answer) => void) => {
       const before = new Set(Object.keys(listeners));
-      frame.request
+      request
         .createWebRequestInterceptor({ urlPatterns: ['*://*/*'], blocking: true, ...options })
         .addEventListener(event, () => {});
       const added = Object.keys(listeners).find((id) => !before.has(id));
