@@ -12,6 +12,7 @@ export function tabStrip(sessions, { onClose, onRefusedClose }) {
   const drawn = new Map();
   let dragged = null;
   let shownActive = null;
+  const showActive = () => shownActive?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 
   const draw = () => {
     if (dragged) return;
@@ -34,7 +35,7 @@ export function tabStrip(sessions, { onClose, onRefusedClose }) {
     });
     if (shownActive === elements[active]) return;
     shownActive = elements[active];
-    shownActive?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    showActive();
   };
 
   const drawTab = (tabId) => {
@@ -118,6 +119,8 @@ export function tabStrip(sessions, { onClose, onRefusedClose }) {
     addEventListener('pointercancel', end);
   };
 
+  // A narrower window would leave it out of sight.
+  new ResizeObserver(showActive).observe(list);
   list.addEventListener('wheel', ({ deltaX, deltaY }) => list.scrollBy(deltaX + deltaY, 0), { passive: true });
   sessions.addEventListener('change', draw);
   draw();
