@@ -19,9 +19,16 @@ export function disableBrowserKeys(): void {
     const isUnderline = pressed(event) === 'mod+u' && (event.target as HTMLElement).isContentEditable;
     if (others.has(pressed(event)) && !isUnderline) event.preventDefault();
   };
+  // With Ctrl the wheel would zoom the host page, of which only Chromium's own bubble would tell. Listening for longer than
+  // that would make all scrolling wait for the page.
+  const keepZoom = (event: WheelEvent) => {
+    if (event.ctrlKey) event.preventDefault();
+    else removeEventListener('wheel', keepZoom, true);
+  };
   addEventListener(
     'keydown',
     (event) => {
+      if (event.key === 'Control') addEventListener('wheel', keepZoom, { capture: true, passive: false });
       // A page that stops the event on its way must not end the shell.
       if (reloads.has(pressed(event))) event.preventDefault();
       // Pages can have uses of their own for the others, and many leave alone what is prevented already. So this comes

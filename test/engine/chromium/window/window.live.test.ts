@@ -115,7 +115,9 @@ for (const windowManager of [false, true]) {
         await page.executeJavaScript('innerWidth'),
       ];
       await ui.executeJavaScript('changes = 0; onresize = () => { changes += 1 }; 1');
-      tool('mousemove', '600', '500', 'keydown', 'ctrl', 'click', '4', 'sleep', '0.1', 'click', '4', 'keyup', 'ctrl');
+      // The page under the pointer learns of the key only when it has the keyboard.
+      ui.focus();
+      tool('mousemove', '300', '300', 'keydown', 'ctrl', 'click', '4', 'sleep', '0.1', 'click', '4', 'keyup', 'ctrl');
       await settled('zoomed', () => ui.executeJavaScript('changes > 0'));
       await until('all is as it was', async () => String(await facts()) === '700,500,700,300', facts);
       // Chromium keeps a zoom for each site's host, also for its next start.
@@ -130,6 +132,12 @@ for (const windowManager of [false, true]) {
       await load(page, site.url('/', 'b.localhost'));
       await load(page, site.url('/'));
       assert.equal(await page.executeJavaScript('innerWidth'), 300);
+      await ui.executeJavaScript(`changes = 0; wheels = [];
+        addEventListener('wheel', (event) => wheels.push(event.defaultPrevented)); 1`);
+      tool('mousemove', '600', '500', 'sleep', '0.1', ...wheel);
+      const wheels = async () => String(await ui.executeJavaScript('wheels'));
+      await until('the wheel has turned', async () => (await wheels()) === 'true,true', wheels);
+      assert.equal(await ui.executeJavaScript('changes'), 0);
       page.close();
       await site.close();
     });
