@@ -74,7 +74,7 @@ export class Surface {
       ...size,
       zIndex: this.isSeen ? String(this.level) : '-1',
       display: this.isSeen || isNeeded ? 'block' : 'none',
-      clipPath: this.radius ? `inset(0 round ${this.radius}px)` : 'none',
+      clipPath: this.radius ? `inset(0 round ${inWindow(this.radius)})` : 'none',
     };
   }
 }
