@@ -110,10 +110,10 @@ export function quorMatchOption(options: DropdownOption[], wanted: string): Drop
   return matches?.find(({ disabled }) => !disabled) ?? matches?.[0];
 }
 
-/** What a page hears of a press with the mouse. */
-export function quorPress(element: Element): void {
+/** Tells a page of a press with the mouse, and gives what tells it of the release. */
+export function quorPress(element: Element): () => void {
   const view = element.ownerDocument.defaultView as (Window & typeof globalThis) | null;
-  if (!view) return;
+  if (!view) return () => {};
   const { left, top, width, height } = element.getBoundingClientRect();
   const place = { clientX: left + width / 2, clientY: top + height / 2 };
   const init = { bubbles: true, cancelable: true, composed: true, view, detail: 1, ...place };
@@ -121,11 +121,32 @@ export function quorPress(element: Element): void {
   element.dispatchEvent(new view.PointerEvent('pointerdown', { ...pointer, buttons: 1 }));
   const isFree = element.dispatchEvent(new view.MouseEvent('mousedown', { ...init, buttons: 1 }));
   if (isFree) (element as HTMLElement).focus?.({ preventScroll: true });
-  element.dispatchEvent(new view.PointerEvent('pointerup', pointer));
-  element.dispatchEvent(new view.MouseEvent('mouseup', init));
-  // Icons have no method for it.
-  if ('click' in element) (element as HTMLElement).click();
-  else element.dispatchEvent(new view.MouseEvent('click', init));
+  return () => {
+    element.dispatchEvent(new view.PointerEvent('pointerup', pointer));
+    element.dispatchEvent(new view.MouseEvent('mouseup', init));
+    // Icons have no method for it.
+    if ('click' in element) (element as HTMLElement).click();
+    else element.dispatchEvent(new view.MouseEvent('click', init));
+  };
+}
+
+export function quorPressKey(element: Element, key: string, keyCode: number): void {
+  const view = element.ownerDocument.defaultView as (Window & typeof globalThis) | null;
+  if (!view) return;
+  const init = { key, code: key, keyCode, bubbles: true, cancelable: true, composed: true, view };
+  for (const type of ['keydown', 'keyup']) element.dispatchEvent(new view.KeyboardEvent(type, init));
+}
+
+export async function quorOpenDropdown(element: Element): Promise<void> {
+  const aMoment = () => new Promise((resolve) => setTimeout(resolve, 50));
+  const release = quorPress(element);
+  // Some open at the press, and pass over the next release, which has to be this one and not that of a choice.
+  await aMoment();
+  release();
+  // Some open once more when they have got the focus, and a choice that came before that would leave them open.
+  await aMoment();
+  // Many fields that suggest something open only by a key.
+  if (element.matches('input[aria-expanded=false]')) quorPressKey(element, 'ArrowDown', 40);
 }
 
 /** Looks again at each change of the page, until there is something or the time is over. */
@@ -159,7 +180,7 @@ export async function quorInspectDropdownAfterOpen(element: Element, limitMs: nu
   if (inspection.ok) return inspection;
   const isOpen = element.getAttribute('aria-expanded') === 'true';
   const others = isOpen ? [] : quorShownLists(element);
-  if (!isOpen) quorPress(element);
+  if (!isOpen) await quorOpenDropdown(element);
   const found = await quorWaitFor(element, limitMs, () => {
     const opened = quorInspectDropdown(element, others);
     return opened.ok ? opened : null;
@@ -186,7 +207,7 @@ export function quorSelectDropdownOption(
   const isAria = type === 'aria-combobox' || type === 'aria-listbox';
   const takesMany = item.closest('[aria-multiselectable="true"]') !== null;
   // Another press would take it out again.
-  if (!(takesMany && item.getAttribute('aria-selected') === 'true')) quorPress(item);
+  if (!(takesMany && item.getAttribute('aria-selected') === 'true')) quorPress(item)();
   if (isAria) {
     const view = element.ownerDocument.defaultView as (Window & typeof globalThis) | null;
     if (view) element.dispatchEvent(new view.Event('change', { bubbles: true }));
@@ -221,11 +242,7 @@ export async function quorSelectDropdownOptionWithRetry(
   };
   const isClosed = element.getAttribute('aria-expanded') === 'false';
   if (isClosed || !choose()) {
-    if (!isOpen) {
-      quorPress(element);
-      // Some open once more when they have got the focus, and a choice that came before that would leave them open.
-      await new Promise((resolve) => setTimeout(resolve, 50));
-    }
+    if (!isOpen) await quorOpenDropdown(element);
     await quorWaitFor(element, limitMs, choose);
   }
   // What the page makes of the choice comes before the look at whether its list is still open.
@@ -240,15 +257,11 @@ export function quorDropdownClose(element: Element, others: Element[] = []): voi
   const expanded = element.getAttribute('aria-expanded');
   const found = quorFindDropdown(element, others);
   const isShown = found?.source !== 'own-items' && found?.items.some((item) => item.getClientRects().length);
-  const view = element.ownerDocument.defaultView as (Window & typeof globalThis) | null;
-  if (!view || expanded === 'false' || (expanded !== 'true' && !isShown)) return;
+  if (expanded === 'false' || (expanded !== 'true' && !isShown)) return;
   // A list that lies elsewhere in the page and has taken the focus hears no key of its trigger.
   const focused = (found?.items[0]?.getRootNode() as Document | ShadowRoot | undefined)?.activeElement;
   const isInList = focused && !focused.contains(element) && found?.items.some((item) => focused.contains(item));
-  const key = { key: 'Escape', code: 'Escape', keyCode: 27, bubbles: true, cancelable: true, composed: true, view };
-  for (const type of ['keydown', 'keyup']) {
-    (isInList ? focused : element).dispatchEvent(new view.KeyboardEvent(type, key));
-  }
+  quorPressKey(isInList ? focused : element, 'Escape', 27);
 }
 
 /** Chooses in one of the browser's own lists, as if it had been opened. */

@@ -11,7 +11,9 @@ import {
   quorInspectDropdown,
   quorInspectDropdownAfterOpen,
   quorMatchOption,
+  quorOpenDropdown,
   quorPress,
+  quorPressKey,
   quorSelectDropdownOption,
   quorSelectDropdownOptionWithRetry,
   quorSelectNativeOption,
@@ -24,7 +26,16 @@ type Params = Record<string, unknown>;
 /** How long options may take to come. */
 const LATE_OPTIONS_MS = 2000;
 
-const SHARED = [quorShownLists, quorFindDropdown, quorDropdownOptions, quorPress, quorWaitFor, quorDropdownClose];
+const SHARED = [
+  quorShownLists,
+  quorFindDropdown,
+  quorDropdownOptions,
+  quorPress,
+  quorPressKey,
+  quorOpenDropdown,
+  quorWaitFor,
+  quorDropdownClose,
+];
 
 export const dropdownOperations = {
   _dropdownInspectorSource(): string {

@@ -23,6 +23,8 @@ const LISTS = `<title>Lists</title><div id="host"></div><script>
       <div id="told" role="listbox" style="width: 0; height: 0; overflow: hidden"><i role="option">n</i></div>
       <p aria-selected="false" onclick="this.parentNode.previousSibling.value = this.textContent">North</p>
       <p aria-selected="false" class="item-disabled">South</p></div>
+    <button aria-label="Taste" role="combobox" aria-expanded="false">Taste</button>
+    <input aria-label="Side" role="combobox" aria-expanded="false">
     <div id="component"><i role="option">Apple</i> <i role="option">Pear</i></div>
     <div role="listbox" aria-label="Days" aria-multiselectable="true" tabindex="0">
       <div role="option" aria-selected="true">Monday</div><div role="option" aria-selected="false">Friday</div></div>\`;
@@ -51,6 +53,22 @@ const LISTS = `<title>Lists</title><div id="host"></div><script>
     }, 100);
   };
   size.parentElement.onkeydown = ({ key }) => { if (key === 'Escape') size.parentElement.remove(); };
+  const offer = (field) => {
+    if (field.ariaExpanded === 'true') return;
+    field.ariaExpanded = true;
+    document.body.insertAdjacentHTML('beforeend', '<ul id="offer" role="listbox"><li role="option">Mild</li><li role="option">Hot</li></ul>');
+    document.querySelector('#offer').onpointerup = ({ target, currentTarget }) => {
+      field.value = target.textContent;
+      field.ariaExpanded = false;
+      currentTarget.remove();
+    };
+  };
+  // It opens at the press, and the release of that chooses nothing.
+  named('Taste').onpointerdown = async ({ target }) => {
+    await offer(target);
+    addEventListener('pointerup', (event) => event.stopPropagation(), { capture: true, once: true });
+  };
+  named('Side').onkeydown = ({ key, target }) => { if (key === 'ArrowDown') offer(target); };
   named('Days').onclick = ({ target }) => {
     target.setAttribute('aria-selected', String(target.getAttribute('aria-selected') !== 'true'));
   };
@@ -153,6 +171,7 @@ for (const [place, path] of [
     assert.equal((await choose('Colour', 'blue')).result.value, 'b');
     assert.equal((await choose('Region', 'North')).result.text, 'North');
     assert.equal((await choose('Fruit', 'Pear')).result.text, 'Pear');
+    for (const label of ['Taste', 'Side']) assert.equal((await choose(label, 'Hot')).result?.text, 'Hot', label);
     assert.equal((await choose('Days', 'Friday')).result.text, 'Friday');
     assert.equal((await choose('Days', 'Monday')).result.text, 'Monday');
 
@@ -164,6 +183,9 @@ for (const [place, path] of [
     assert.equal(await call('Toppings', chosen), 'Ham,Corn');
     assert.equal(await call('Region', '() => this.value'), 'North');
     assert.equal(await call('Fruit', '() => this.textContent + this.ariaExpanded'), 'Pearfalse');
+    for (const label of ['Taste', 'Side']) {
+      assert.equal(await call(label, '() => this.value + this.ariaExpanded'), 'Hotfalse', label);
+    }
     assert.equal(await call('Size', '() => this.textContent + this.ariaExpanded'), 'Largefalse');
     assert.match(
       await call('Colour', '() => this.textContent + this.querySelector(".selected.active").textContent'),
