@@ -52,6 +52,7 @@ test('the agent opens, moves, lists and closes tabs beside the conversation, as 
   assert.equal(await say('close 1'), 'The tab is closed.');
   assert.equal(await say('close 0'), 'The last tab stays open.');
   assert.equal(await say('close x'), 'tab not found: x');
+  assert.equal(await say('open a.localhost:9'), 'The page could not be opened.');
   assert.equal(await say('Good morning.'), 'Good morning.');
 });
 

@@ -102,7 +102,12 @@ def complete(address):
 
 def open_address(turn, address):
     turn.act("newTab", url=complete(address))
-    page = turn.act("settle")
+    return outcome(turn.act("settle"))
+
+
+def outcome(page):
+    if page["url"].startswith("chrome-error:"):
+        return "The page could not be opened."
     return f"{page['title'] or 'A page without a title'} is open: {page['url']}"
 
 
@@ -143,8 +148,7 @@ def click(turn, number):
     if clicked.get("download", {}).get("completed"):
         said.append(f"{clicked['download']['fileName']} is in the downloads folder.")
     elif clicked["effect"] in ("navigation", "tab-change"):
-        page = turn.act("settle")
-        said.append(f"{page['title'] or 'A page without a title'} is open: {page['url']}")
+        said.append(outcome(turn.act("settle")))
     return "\n".join(said)
 
 
