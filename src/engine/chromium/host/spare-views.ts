@@ -20,6 +20,8 @@ export class SpareViews {
   #partition = DEFAULT_PARTITION;
   #views = [FIRST_VIEW];
   readonly #pages = new Set<Page>();
+  /** Closed ones whose frame is still there. */
+  readonly #leaving = new Set<Page>();
   #preparing: NodeJS.Timeout | undefined;
 
   constructor(browser: Browser) {
@@ -67,17 +69,19 @@ export class SpareViews {
     return this.#partition === partition.name ? (this.#views.shift() ?? null) : null;
   }
 
-  /** Tells whether other pages use its partition. */
+  /** Tells whether other pages are in its partition. One that is being closed can hang, and would hold this one up. */
   pageOpened(page: Page): boolean {
     clearTimeout(this.#preparing);
-    const isUsed = this.#isUsed(page.partition);
+    const hasNeighbours = [...this.#pages, ...this.#leaving].some(({ partition }) => partition === page.partition);
     this.#pages.add(page);
-    return isUsed;
+    return hasNeighbours;
   }
 
-  /** Spare frames must not keep a partition in use. */
-  pageClosed(page: Page): void {
+  /** Spare frames must not keep a partition in use. `removed` resolves once the page's own has gone. */
+  pageClosed(page: Page, removed: Promise<void>): void {
     this.#pages.delete(page);
+    this.#leaving.add(page);
+    void removed.finally(() => this.#leaving.delete(page));
     if (this.#partition === page.partition.name && !this.#isUsed(page.partition)) this.#drop();
   }
 

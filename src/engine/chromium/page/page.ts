@@ -412,10 +412,10 @@ export class Page extends TypedEmitter<WebContentsEvents> implements WebContents
     this.#destroyed = true;
     this.#browser.pages.delete(this.targetId);
     this.#link.end();
-    void this.#removeView();
+    const removed = this.#removeView();
     this.debugger.lose('target closed');
     this.navigation.destroyed(new Error('The page is destroyed'));
-    this.#browser.spareViews.pageClosed(this);
+    this.#browser.spareViews.pageClosed(this, removed);
     this.#browser.keyboard.left(this);
     this.emit('destroyed', createEvent());
     this.removeListeners();

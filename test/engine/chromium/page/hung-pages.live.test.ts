@@ -106,6 +106,15 @@ test('closing a hung page frees the frames of other pages that live in its proce
   await load(page, site.url('/outer', 'b.localhost'));
 });
 
+test('a page that goes on hanging as it is closed holds up no later one of its site', async () => {
+  const add = () => addView(engine, window, [0, 0, 400, 300], { webPreferences: { partition: 'alone' } }).page;
+  const hung = add();
+  await load(hung, site.url('/'));
+  await run(hung, `setInterval(() => { ${HANG} }, 1); ${HANG}`);
+  hung.close();
+  await load(add(), site.url('/second'));
+});
+
 test('a page that crashes while a load frees it from its script can be loaded anew at once', async () => {
   const page = await open();
   await run(page, HANG);
