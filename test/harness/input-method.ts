@@ -36,7 +36,8 @@ export async function startInputMethod(display: VirtualDisplay): Promise<{ stop(
         child.kill();
         await ended;
       }
-      rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+      // What the bus has started itself, and keeps a folder mounted there, ends a little later.
+      rmSync(home, { recursive: true, force: true, maxRetries: 12 });
     },
   };
 }
