@@ -97,6 +97,8 @@ test('letters follow the click before them, also when Chromium takes its time wi
   const [left, top] = await originOf(window);
   const textsOf = (each: WebContents) =>
     each.executeJavaScript('[...document.querySelectorAll("textarea, input")].map(({ value }) => value).join()');
+  const focused = () =>
+    own.executeJavaScript('[...document.querySelectorAll("textarea, input")].indexOf(document.activeElement)');
   const texts = async () => (await Promise.all([own, page].map(textsOf))).join(' ');
   const shows = (all: string) => until(all, async () => (await texts()) === all, texts);
   const act = (...words: (string | number)[]) => execFileSync('xdotool', words.map(String));
@@ -128,6 +130,8 @@ test('letters follow the click before them, also when Chromium takes its time wi
       type(letters);
       await done;
       await shows(all);
+      // Where the letters stay in the old field, they say nothing of the click.
+      await until(`field ${field} has the focus`, async () => (await focused()) === field, focused);
     }
 
     // The system's clock is set back before the next click.
