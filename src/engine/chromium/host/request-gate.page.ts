@@ -40,8 +40,8 @@ export interface Listener {
 }
 
 /**
- * Runs in the host page, and holds every request of views until the shell has decided. The listeners hold on to removed
- * frames, or what outlives those would pass.
+ * Runs in the host page, and holds every request of views until the shell has decided. The listeners stay when their frames
+ * go, or what outlives those would pass.
  *
  * Once the document that sent a request has gone, Chromium tells of no later hop, but still of the next answer: so where a
  * redirect leads is decided before it is followed. `failing` is where loads go that are to fail, before their address.

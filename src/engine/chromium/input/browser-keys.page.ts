@@ -23,18 +23,20 @@ export function disableBrowserKeys(): void {
   // that would make all scrolling wait for the page.
   const keepZoom = (event: WheelEvent) => {
     if (event.ctrlKey) event.preventDefault();
-    else removeEventListener('wheel', keepZoom, true);
+    else removeEventListener('wheel', keepZoom);
   };
   addEventListener(
     'keydown',
     (event) => {
-      if (event.key === 'Control') addEventListener('wheel', keepZoom, { capture: true, passive: false });
       // A page that stops the event on its way must not end the shell.
       if (reloads.has(pressed(event))) event.preventDefault();
       // Pages can have uses of their own for the others, and many leave alone what is prevented already. So this comes
       // behind all the listeners that the page has by now.
       removeEventListener('keydown', afterPage);
       addEventListener('keydown', afterPage);
+      if (event.key !== 'Control') return;
+      removeEventListener('wheel', keepZoom);
+      addEventListener('wheel', keepZoom, { passive: false });
     },
     true,
   );

@@ -133,7 +133,10 @@ for (const windowManager of [false, true]) {
       await load(page, site.url('/'));
       assert.equal(await page.executeJavaScript('innerWidth'), 300);
       await ui.executeJavaScript(`changes = 0; wheels = [];
-        addEventListener('wheel', (event) => wheels.push(event.defaultPrevented)); 1`);
+        addEventListener('wheel', (event) => {
+          const isFree = !event.defaultPrevented;
+          setTimeout(() => wheels.push(isFree && event.defaultPrevented));
+        }); 1`);
       tool('mousemove', '600', '500', 'sleep', '0.1', ...wheel);
       const wheels = async () => String(await ui.executeJavaScript('wheels'));
       await until('the wheel has turned', async () => (await wheels()) === 'true,true', wheels);
