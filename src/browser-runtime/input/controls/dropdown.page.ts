@@ -235,6 +235,9 @@ export async function quorSelectDropdownOptionWithRetry(
   const tries: DropdownChoice[] = [];
   const isOpen = element.getAttribute('aria-expanded') === 'true';
   const others = isOpen ? [] : quorShownLists(element);
+  const isAlwaysShown =
+    !element.hasAttribute('aria-expanded') &&
+    quorFindDropdown(element)?.items.some((item) => item.getClientRects().length);
   const choose = () => {
     const choice = quorSelectDropdownOption(element, text, others);
     tries.push(choice);
@@ -247,7 +250,7 @@ export async function quorSelectDropdownOptionWithRetry(
   }
   // What the page makes of the choice comes before the look at whether its list is still open.
   await Promise.resolve();
-  quorDropdownClose(element, others);
+  if (!isAlwaysShown) quorDropdownClose(element, others);
   const choice = tries.at(-1)!;
   return choice.ok ? { ...choice, type: 'custom-dropdown', retried: tries.length > 1 } : choice;
 }
@@ -260,7 +263,9 @@ export function quorDropdownClose(element: Element, others: Element[] = []): voi
   if (expanded === 'false' || (expanded !== 'true' && !isShown)) return;
   // A list that lies elsewhere in the page and has taken the focus hears no key of its trigger.
   const focused = (found?.items[0]?.getRootNode() as Document | ShadowRoot | undefined)?.activeElement;
-  const isInList = focused && !focused.contains(element) && found?.items.some((item) => focused.contains(item));
+  let around: Element | undefined = element;
+  while (around && !focused?.contains(around)) around = (around.getRootNode() as Partial<ShadowRoot>).host;
+  const isInList = focused && !around && found?.items.some((item) => focused.contains(item));
   quorPressKey(isInList ? focused : element, 'Escape', 27);
 }
 

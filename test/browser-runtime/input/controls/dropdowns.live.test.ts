@@ -16,7 +16,8 @@ const LISTS = `<title>Lists</title><div id="host"></div><script>
     <select aria-label="City"><option>-</option></select>
     <select aria-label="Stubborn"><option>Yes</option><option>No</option></select>
     <select aria-label="Toppings" multiple><option selected>Ham</option><option>Egg</option><option>Corn</option></select>
-    <div role="dialog"><button aria-label="Size" role="combobox" aria-expanded="false">Choose</button></div>
+    <div role="dialog"><button aria-label="Size" role="combobox" aria-expanded="false">Choose</button>
+      <input aria-label="Town" role="combobox" aria-controls="towns"><div id="towns" role="listbox"><i role="option">Bonn</i></div></div>
     <div class="ui dropdown" aria-label="Colour" tabindex="0"><span class="text">Red</span><div class="menu">
       <div class="item selected active" data-value="r">Red</div><div class="item" data-value="b">Blue</div></div></div>
     <input aria-label="Region" role="combobox" aria-controls="told" aria-expanded="true"><div>
@@ -32,7 +33,8 @@ const LISTS = `<title>Lists</title><div id="host"></div><script>
   component.innerHTML = '<button aria-label="Fruit" role="combobox" aria-expanded="false" aria-controls="list">Choose</button>' +
     '<div id="list" role="listbox"><slot></slot></div>';
   const fruit = component.firstChild;
-  component.lastChild.onclick = ({ target }) => { fruit.textContent = target.textContent; fruit.ariaExpanded = false; };
+  component.lastChild.onclick = ({ target }) => { fruit.textContent = target.textContent; };
+  fruit.onkeydown = ({ key }) => { if (key === 'Escape') fruit.ariaExpanded = false; };
   // Its list is always there, and opens a little after a click.
   fruit.onclick = () => setTimeout(() => setTimeout(() => { fruit.ariaExpanded = true; }));
   const named = (name) => root.querySelector('[aria-label="' + name + '"]');
@@ -165,6 +167,7 @@ for (const [place, path] of [
     }
     assert.match((await choose('Stubborn', 'No')).error, /selection reverted by page framework/);
 
+    assert.equal((await choose('Town', 'Bonn')).result.text, 'Bonn');
     const size = (await choose('Size', 'Large')).result;
     assert.deepEqual([size.value, size.text, size.type], ['l', 'Large', 'custom-dropdown']);
     assert.equal((await choose('Size', 'Huge')).errorCode, 'DROPDOWN_OPTION_DISABLED');
