@@ -36,9 +36,11 @@ export function searchPageText(options: SearchOptions): PageSearchResult {
   const message = (error: unknown) => String((error as Error)?.message || error);
   const standsApart = (element: Element) =>
     element.localName === 'br' || !/^(?:inline|contents|ruby)/.test(getComputedStyle(element).display);
+  // A form's own can be its field of that name, and lead back into the form for ever.
+  const parentOf = (inner: Element): Element | null => Reflect.get(Node.prototype, 'parentElement', inner);
   const pathOf = (start: Element | null | undefined) => {
     const steps: string[] = [];
-    for (let element = start; element?.tagName && element !== document.body; element = element.parentElement) {
+    for (let element = start; element?.tagName && element !== document.body; element = parentOf(element)) {
       const { id, className } = element;
       const names = typeof className === 'string' ? className.trim() : '';
       // A form's id is its field of that name, when it has one.

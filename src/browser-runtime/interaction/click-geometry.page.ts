@@ -16,10 +16,12 @@ export function moveToMiddle(element: Element): void {
 export type Surroundings = { top: number; text: string }[];
 
 export function readSurroundings(element: Element): Surroundings {
+  // A form's own can be its field of that name, and lead back into the form for ever.
+  const parentOf = (inner: Element): Element | null => Reflect.get(Node.prototype, 'parentElement', inner);
   const levels: Surroundings = [];
-  for (let at: Element | null = element; at && levels.length < 5; at = at.parentElement) {
+  for (let at: Element | null = element; at && levels.length < 5; at = parentOf(at)) {
     let { top } = at.getBoundingClientRect();
-    for (let outer = at.parentElement; outer; outer = outer.parentElement) top += outer.scrollTop;
+    for (let outer = parentOf(at); outer; outer = parentOf(outer)) top += outer.scrollTop;
     levels.push({ top, text: `${at.ariaLabel ?? ''} ${at.textContent}`.slice(0, 500) });
   }
   return levels;

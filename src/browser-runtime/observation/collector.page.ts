@@ -110,7 +110,8 @@ export function collectPageElements(
   const hasAny = (element: Element, names: string[]) => names.some((name) => element.hasAttribute(name));
   const isFrame = (element: Element) => /^i?frame$/i.test(element.tagName);
   const shownText = (element: Element) => compact((element as HTMLElement).innerText || element.textContent);
-  const parentOf = (element: Element) => element.parentElement;
+  // A form's own can be its field of that name, and lead back into the form for ever.
+  const parentOf = (element: Element): Element | null => Reflect.get(Node.prototype, 'parentElement', element);
 
   const isDisabled = (element: Element) =>
     (element as HTMLButtonElement).disabled === true ||

@@ -51,6 +51,11 @@ const COVER = 'position: fixed; inset: 0; z-index: 9';
 /** What the page shows, what it does besides, and what a click on "Go" leads to. */
 const CASES: Record<string, [html: string, setUp: string, outcome: string]> = {
   'a plain button': [BUTTON, '', 'hit'],
+  'in a form whose field bears the name of what leads out of it': [
+    `<form onsubmit="return false"><input name="parentElement">${BUTTON}</form>`,
+    '',
+    'hit',
+  ],
   'below the fold': [`<p style="height: 3000px"></p>${BUTTON}<p style="height: 3000px"></p>`, '', 'hit'],
   'in a menu that closes on the way there': [
     BUTTON,

@@ -5,8 +5,10 @@ export function quorFindFileInputNearElement(element: Element): HTMLInputElement
   const selector = 'input[type="file" i]';
   const { control } = element.closest('label') ?? {};
   if (control?.matches(selector)) return control as HTMLInputElement;
+  // A form's own can be its field of that name, and lead back into the form for ever.
+  const parentOf = (inner: Element): Element | null => Reflect.get(Node.prototype, 'parentElement', inner);
   // From the element outward: what lies next to it belongs to it before what is further away.
-  for (let around: Element | null = element; around; around = around.parentElement) {
+  for (let around: Element | null = element; around; around = parentOf(around)) {
     if (around.matches(selector)) return around as HTMLInputElement;
     const [found, other] = around.querySelectorAll<HTMLInputElement>(selector);
     if (other) throw new Error('Multiple file upload inputs match the selected element');

@@ -26,6 +26,8 @@ export function scrollPage(pages: number, height: number | null, read: typeof re
 
 /** The nearest element around this one that moves its content, the element included; null for the document itself. */
 export function scrollerOf(element: Element): Element | null {
+  // A form's own can be its field of that name, and lead back into the form for ever.
+  const parentOf = (inner: Element): Element | null => Reflect.get(Node.prototype, 'parentElement', inner);
   const { documentElement, body, scrollingElement } = element.ownerDocument;
   // Then the window takes the body's rules for itself.
   const isBodyFree = getComputedStyle(documentElement).overflowY !== 'visible';
@@ -33,7 +35,7 @@ export function scrollerOf(element: Element): Element | null {
     if (each === documentElement || each === scrollingElement || (each === body && !isBodyFree)) return null;
     const canMove = /auto|scroll/.test(getComputedStyle(each).overflowY);
     if (canMove && each.scrollHeight > each.clientHeight + 1) return each;
-    each = each.assignedSlot ?? each.parentElement ?? ((each.getRootNode() as Partial<ShadowRoot>).host || null);
+    each = each.assignedSlot ?? parentOf(each) ?? ((each.getRootNode() as Partial<ShadowRoot>).host || null);
   }
   return null;
 }

@@ -54,13 +54,7 @@ export function __quorCreateFormSubmitMutationState(
   const roots = [...new Set(candidateRoots as Node[])];
 
   const elementOf = (node: Node) => (node.nodeType === elementType ? (node as Element) : node.parentElement);
-  const isArtifact = (node: Node) => {
-    for (let each = elementOf(node); each; each = each.parentElement) {
-      if (each.getAttribute('id')?.startsWith('__quor_') || each.getAttribute('class')?.includes('__quor_'))
-        return true;
-    }
-    return false;
-  };
+  const isArtifact = (node: Node) => Boolean(elementOf(node)?.closest('[id^="__quor_"], [class*="__quor_"]'));
   const containerOf = (element: Element): Node | null => {
     try {
       const root = element.getRootNode();

@@ -8,8 +8,10 @@ export interface FormState {
 export function findInPage() {
   const found = { fields: [] as HTMLInputElement[], canvases: [] as HTMLCanvasElement[] };
   const look = (within: Document | ShadowRoot) => {
+    // A form's `matches` can be its field of that name.
+    const fields = new Set(within.querySelectorAll('input:not([type=hidden]), textarea, select'));
     for (const element of within.querySelectorAll('*')) {
-      const isField = element.matches('input:not([type=hidden]), textarea, select');
+      const isField = fields.has(element);
       const isHeld = isField || element.localName === 'canvas' || element.shadowRoot;
       // A copy leaves out what is marked as hidden.
       if (!isHeld || element.closest('[hidden]')) continue;

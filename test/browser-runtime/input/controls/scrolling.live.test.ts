@@ -15,7 +15,7 @@ before(async () => {
       <div id="box" tabindex="0" aria-label="Box" style="height: 200px; overflow: auto">${filler}<p>In the <b>bo</b>x</p>${filler}</div>
       <div id="terms" style="height: 100px; overflow: auto; white-space: pre">${'Terms\n'.repeat(99)}The last word</div>
       <p style="display: none">Far below</p>
-      <form><input name="children"><h2>Far   <i>below</i>, really</h2></form>${filler}
+      <form><input name="children"><input name="parentElement" hidden><h2>Far   <i>below</i>, really</h2></form>${filler}
       <iframe id="other" width="400" height="300"></iframe>${filler}
       <iframe id="tall" width="400" height="5000"></iframe>${filler}<div id="host"></div>${filler}
       <script>

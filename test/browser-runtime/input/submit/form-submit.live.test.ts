@@ -50,8 +50,8 @@ const CASES: Record<string, [html: string, outcome: string]> = {
     'to=Ann',
   ],
   'fields called like what a form knows': [
-    `${field()}<input name="action" hidden><input name="method" hidden>${button}`,
-    'to=Ann&action=&method=',
+    `${field()}<input name="action" hidden><input name="method" hidden><input name="parentElement" hidden>${button}`,
+    'to=Ann&action=&method=&parentElement=',
   ],
   'looks that change': [
     `${field(`oninput="this.className = 'good'; this.style.color = 'green'; this.setAttribute('value', this.value); count.textContent = 3"`)}

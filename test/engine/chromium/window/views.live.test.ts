@@ -21,7 +21,8 @@ before(async () => {
     '/first': '<script>first = [innerWidth, innerHeight, document.visibilityState]</script>',
     '/clear': `${plain('transparent')}<div style="width:50px;height:50px;background:blue">`,
     '/pdf': (_request, response) => response.writeHead(200, { 'Content-Type': 'application/pdf' }).end(pdf),
-    '/form': `<style>@page { size: 400px 300px }</style><input><canvas width="60" height="60"></canvas>`,
+    '/form': `<style>@page { size: 400px 300px }</style><form><input><input type="hidden" name="matches"></form>
+      <canvas width="60" height="60"></canvas>`,
     '/filled': `<input><canvas width="60" height="60"></canvas><script>
       document.querySelector('input').value = 'typed';
     </script>`,
