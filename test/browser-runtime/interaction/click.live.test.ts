@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
+import { after, afterEach, before, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { hitTestElement, isTiedByLabel } from '../../../src/browser-runtime/interaction/hit-test.page.js';
 import { guardPress } from '../../../src/browser-runtime/interaction/press-guard.page.js';
@@ -74,8 +74,16 @@ after(async () => {
   rmSync(downloads, { recursive: true });
 });
 
+const sessions = new Set<string>();
+// The browser takes only so many tabs, and on a busy machine none of them has been quiet for long enough to make room.
+afterEach(async () => {
+  await Promise.all([...sessions].map((id) => agent.browser.handlers['quor:browser:destroy']({ id })));
+  sessions.clear();
+});
+
 async function open(session: string, path: string) {
   const { run, runtime } = agent;
+  sessions.add(session);
   await run('newTab', session, { url: site.url(path) });
   await run('settle', session);
   const entry = runtime.workbenches.get(runtime._activeTabId(session))!;
