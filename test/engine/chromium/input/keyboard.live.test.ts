@@ -140,7 +140,11 @@ test('keys are real ones in any page, and reach the frame that has the page’s 
     page.close();
   }
   const page = await open('/around');
-  await click(page, FIELD);
+  // Chromium can miss a frame that has only just been drawn.
+  await until('the frame has the focus', async () => {
+    await click(page, FIELD);
+    return page.executeJavaScript('document.activeElement.localName === "iframe"');
+  });
   await press(page, 'b');
   const frame = new Promise<string>((resolve) => {
     page.debugger.on('message', (_event, method, params) => {
