@@ -49,6 +49,11 @@ export class PageFocus {
     return this.#hangs ? 0 : LIMIT;
   }
 
+  /** Whether what the page says of its focus is so. */
+  get #isAware(): boolean {
+    return !this.#acting && !this.#unaware && !this.#isUnseen();
+  }
+
   get isActing(): boolean {
     return this.#acting !== null;
   }
@@ -119,18 +124,12 @@ export class PageFocus {
 
   /** Not what it only believes. */
   async hasKeyboard(): Promise<boolean> {
-    return (
-      !this.#acting &&
-      !this.#unaware &&
-      !this.#isUnseen() &&
-      this.#is((session) => evaluate(session, 'document.hasFocus()'))
-    );
+    return this.#isAware && this.#is((session) => evaluate(session, 'document.hasFocus()'));
   }
 
   /** Although the page should have it. False as well when that can't be seen now. */
   async lacksKeyboard(): Promise<boolean> {
-    const isSeen = !this.#acting && !this.#unaware && !this.#isUnseen();
-    return isSeen && this.#is((session) => evaluate(session, '!document.hasFocus()'));
+    return this.#isAware && this.#is((session) => evaluate(session, '!document.hasFocus()'));
   }
 
   /** Before the keyboard is lent. Answers whether that would end a word of the person or close a list. */

@@ -62,8 +62,6 @@ interface ViewSession {
    * the host page never hears, so all is paused.
    */
   isFillable: boolean;
-  /** Whether frames of other sites have been found in such a popup. */
-  hasFrames: boolean;
   /** What has been paused of such a popup. */
   held: PausedRequest[];
 }
@@ -128,7 +126,6 @@ export class Requests {
       showsFiles: opener?.showsFiles ?? false,
       isAddedTo: false,
       isFillable: target.canAccessOpener,
-      hasFrames: false,
       held: [],
     };
     this.#views.set(targetId, view);
@@ -150,9 +147,7 @@ export class Requests {
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const frame = this.#connection.session(sessionId);
       if (view.isFillable) {
-        view.hasFrames = true;
-        frame.on('Fetch.requestPaused', (event) => this.#decideOnceKnown(new PausedRequest(event, frame)));
-        frame.post('Fetch.enable', {});
+        this.#pauseFrame(frame, {});
         this.#followFrames(frame, view);
       }
       frame.post('Runtime.runIfWaitingForDebugger');
@@ -163,6 +158,11 @@ export class Requests {
       flatten: true,
       filter: [{ type: 'iframe' }],
     });
+  }
+
+  #pauseFrame(session: ProtocolSession, pattern: Protocol.Fetch.RequestPattern): void {
+    session.on('Fetch.requestPaused', (event) => this.#decideOnceKnown(new PausedRequest(event, session)));
+    session.post('Fetch.enable', { patterns: [pattern] });
   }
 
   #follow({ session, isStarting, showsFiles, isAddedTo, isFillable }: ViewSession): void {
@@ -192,7 +192,7 @@ export class Requests {
     view.held = [];
     this.#follow(view);
     // What has been paused of frames would go on.
-    if (!view.hasFrames)
+    if (!view.session.inner.size)
       view.session.post('Target.setAutoAttach', { autoAttach: false, waitForDebuggerOnStart: false, flatten: true });
   }
 
@@ -215,10 +215,7 @@ export class Requests {
    * sandboxed text asks for at once it is too late.
    */
   frameFound(session: ProtocolSession, pageId: string): void {
-    const view = this.#views.get(pageId);
-    if (!view?.showsFiles) return;
-    session.on('Fetch.requestPaused', (event) => this.#decideOnceKnown(new PausedRequest(event, session)));
-    session.post('Fetch.enable', { patterns: [LOCAL_FILES] });
+    if (this.#views.get(pageId)?.showsFiles) this.#pauseFrame(session, LOCAL_FILES);
   }
 
   /** Whether the view's next document is asked for with something that Chromium can't be told before. */
