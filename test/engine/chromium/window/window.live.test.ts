@@ -117,6 +117,7 @@ for (const windowManager of [false, true]) {
       await ui.executeJavaScript('changes = 0; onresize = () => { changes += 1 }; 1');
       // The page under the pointer learns of the key only when it has the keyboard.
       ui.focus();
+      await settled('focused', () => ui.executeJavaScript('document.hasFocus()'));
       tool('mousemove', '300', '300', 'keydown', 'ctrl', 'click', '4', 'sleep', '0.1', 'click', '4', 'keyup', 'ctrl');
       await settled('zoomed', () => ui.executeJavaScript('changes > 0'));
       await until('all is as it was', async () => String(await facts()) === '700,500,700,300', facts);
